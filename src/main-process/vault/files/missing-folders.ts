@@ -26,6 +26,18 @@ export function keepVaultFolder(getPath: () => string | null): void {
   getVaultPath = getPath
 }
 
+/** Node.js could do it at once, but would report a missing folder instead of a reached quota. */
+function createBelow(nearest: string, folder: string): void {
+  if (folder === nearest) return
+  createBelow(nearest, dirname(folder))
+  try {
+    mkdirSync(folder)
+  } catch (error) {
+    // Somebody else may have created it meanwhile.
+    if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) throw error
+  }
+}
+
 /**
  * If the vault is missing, its disk was taken out or the folder was renamed. A new folder in its place would take in notes
  * that nobody finds. The same holds for a folder of the vault that is a disk of its own, even if it exists.
@@ -39,7 +51,7 @@ export function createMissingFolders(folder: string): void {
   while (!lstatSync(nearest, { throwIfNoEntry: false })) nearest = dirname(nearest)
   // Its disk may have been taken out.
   if (!isThere(nearest)) throw deadLink(nearest)
-  mkdirSync(folder, { recursive: true })
+  createBelow(nearest, folder)
 }
 
 /** For callers that ask for exactly this folder, which may be the vault. */

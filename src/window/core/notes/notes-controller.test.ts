@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { errorWithCode } from '#shared/result.ts'
+import { dailyNotesController } from '../daily-notes/index.ts'
 import { noteRecords } from '../note-files/note-records.ts'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
 import { createFakeBridge, type FakeBridge } from '../testing/fake-bridge.ts'
@@ -203,7 +204,10 @@ test('an empty note is shown before its file exists, and is no longer listed if 
   expect(paths()).toEqual(['/v/a.md', '/v/Plan (1).md', '/v/Plan.md'])
 })
 
-test('a new note waits for a disk without room, and is then made under its name', async () => {
+test.each([
+  ['a new note', () => notes.create({ title: 'Plan', defaultLocation: 'root', open: true })],
+  ["today's note", () => dailyNotesController.open(0, { open: true })],
+])('%s waits for a disk without room, and is then made under its name', async (_name, make) => {
   await openVault({ 'a.md': '' })
   const write = fake.bridge.writeNoteText
   let attempts = 0
@@ -211,10 +215,10 @@ test('a new note waits for a disk without room, and is then made under its name'
     if (attempts++ === 0) throw errorWithCode('ENOSPC', 'ENOSPC: no space left on device, write')
     return write(...given)
   }
-  const making = notes.create({ title: 'Plan', defaultLocation: 'root', open: true })
+  const making = make()
   await vi.waitFor(() => expect(uiStore.getState().toast?.message).toContain('Your note is kept here'))
-  expect(state().tabs.map(({ path }) => path)).toEqual(['/v/Plan.md'])
-  expect(await making).toEqual({ success: true, path: '/v/Plan.md' })
+  const shown = state().tabs.map(({ path }) => path)
+  expect(await making).toMatchObject({ success: true, path: shown.join() })
 })
 
 test('no empty page takes words for a locked folder, where they could not be encrypted', async () => {

@@ -11,7 +11,7 @@ import {
 import type { IpcResult } from '#shared/result.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
-import { errorText } from '#shared/result.ts'
+import { errorCode, errorText } from '#shared/result.ts'
 import { createNoteFile, indexNewNote } from '../note-files/new-files.ts'
 import { isInsideProtectedFolder } from '../note-files/note-paths.ts'
 import { isUnlocked } from '../workspace/is-unlocked.ts'
@@ -109,7 +109,7 @@ export const OpenDailyNoteService = {
       return { success: true, path, created: true }
     } catch (error) {
       console.error('[OpenDailyNoteService] failed:', error)
-      return { success: false, error: errorText(error) }
+      return { success: false, error: errorText(error), code: errorCode(error) }
     }
   },
 }
