@@ -74,7 +74,7 @@ test.each([
   ['```‹Enter›‹Tab›run()‹Enter›```‹Enter›Next', '```\n\trun()\n```\nNext|'],
   ['This is __very important__. __init__.py', 'This is __very important__. __init__.py|'],
   ['**so** and ***both***, `code` or ``co`de``', '**so** and ***both***, `code` or ``co`de``|'],
-  ['***‹Enter›a *‹Enter›5* and (2+3)*4', '***\na *\n5* and (2+3)*4|'],
+  ['***‹Enter›a *‹Enter›5* and (2+3)*4, a/*.md', '***\na *\n5* and (2+3)*4, a/*.md|'],
   ["In the '90s we moved.", "In the '90s we moved.|"],
   ['- Sad :(‹Enter›a ("b‹Enter›(*) and (a *).', '- Sad :(\n- a ("b\n- (*) and (a *).|'],
   ['*‹Enter›‹Control+z›‹Control+z›', '|'],
