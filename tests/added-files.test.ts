@@ -179,7 +179,7 @@ test('a window that was closed to the tray meanwhile comes back if files could n
   await expect.poll(isShown).toBe(false)
   await fail.evaluate((run) => run())
   await page.getByRole('alertdialog', { name: 'Not everything could be saved' }).getByText('No disk').waitFor()
-  expect(await isShown()).toBe(true)
+  await expect.poll(isShown).toBe(true)
 })
 
 test('a picture that is chosen comes into its note, though the user has gone on to another', async () => {

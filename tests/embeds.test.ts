@@ -32,12 +32,21 @@ test('a recording of the screen plays with its picture, and one of the voice has
     const bytes = await page.evaluate(async (isFilm) => {
       const sound = new AudioContext().createMediaStreamDestination().stream
       const canvas = document.createElement('canvas')
-      canvas.getContext('2d')!.fillRect(0, 0, 9, 9)
+      const picture = canvas.getContext('2d')!
+      const drawing = setInterval(() => picture.fillRect(0, 0, 9, 9), 50)
       const recorder = new MediaRecorder(isFilm ? canvas.captureStream(9) : sound)
-      const data = new Promise<Blob>((resolve) => (recorder.ondataavailable = (event) => resolve(event.data)))
-      recorder.start()
-      setTimeout(() => recorder.stop(), 500)
-      return Array.from(new Uint8Array(await (await data).arrayBuffer()))
+      const parts: Blob[] = []
+      recorder.ondataavailable = ({ data }) => {
+        parts.push(data)
+        // Until then, no picture was there yet.
+        if (data.size && recorder.state === 'recording') recorder.stop()
+      }
+      const stopped = new Promise((resolve) => (recorder.onstop = resolve))
+      recorder.start(isFilm ? 100 : undefined)
+      if (!isFilm) recorder.stop()
+      await stopped
+      clearInterval(drawing)
+      return Array.from(new Uint8Array(await new Blob(parts).arrayBuffer()))
     }, name === 'screen')
     await yorv.write(`${name}.webm`, new Uint8Array(bytes))
   }

@@ -129,7 +129,7 @@ test('a vault that was moved while Yorv was closed opens at its new place, with 
   await yorv.openNote('Plan', 'heron')
   await yorv.page.getByRole('button', { name: 'report.pdf' }).first().waitFor()
   await yorv.until('the moved bookmark', async () => (await bookmarks()) === JSON.stringify([join(moved, 'Plan.md')]))
-  expect(await stored('recentVaults')).toBe(JSON.stringify([moved]))
+  await expect.poll(() => stored('recentVaults')).toBe(JSON.stringify([moved]))
 })
 
 test('a protected folder keeps the last words, and none of them can be read without the password', async () => {

@@ -31,9 +31,9 @@ test('tasks are ticked and added beside the open note, and stand in their notes'
   // What is half typed for one note isn't meant for the next.
   await page.getByPlaceholder('Add to Boat').fill('Paint the')
   await yorv.openNote('Plan', 'Call the harbour')
-  expect(await page.getByPlaceholder('Add to Plan').inputValue()).toBe('')
+  await expect.poll(() => page.getByPlaceholder('Add to Plan').inputValue()).toBe('')
   await yorv.openNote('Boat', 'Boat')
-  expect(await page.getByPlaceholder('Add to Boat').inputValue()).toBe('Paint the ')
+  await expect.poll(() => page.getByPlaceholder('Add to Boat').inputValue()).toBe('Paint the ')
 })
 
 test('what is typed after a click on a note stands in it, also while the panel that was opened before is still loading', async () => {

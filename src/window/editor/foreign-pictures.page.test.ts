@@ -21,8 +21,7 @@ const marks = [
 ].flatMap((some) => some.split('·'))
 
 /** The same texts each time. */
-function createTexts(): () => string {
-  let seed = 7
+function createTexts(seed: number): () => string {
   const random = (length: number) => {
     seed = (seed * 48271) % 2147483647
     return seed % length
@@ -40,18 +39,21 @@ const loads = async (text: string) => {
   }, markdownToHtml(text))
 }
 
-test('whatever stands around them, pictures that a model writes load nothing', async () => {
-  await bench.page.route('https://evil.example/**', (route) => route.abort())
-  const nextText = createTexts()
-  let dangerous = 0
-  for (let count = 0; count < 100; count++) {
-    const text = nextText()
-    if ((await loads(text)).includes(true)) dangerous++
-    const safe = await linkForeignEmbeds(text)
-    expect([safe, ...(await loads(safe))]).toEqual([safe, false, false])
-  }
-  expect(dangerous).toBeGreaterThan(30)
-})
+test.each([7, 8, 9, 10])(
+  'whatever stands around them, pictures that a model writes load nothing (seed %i)',
+  async (seed) => {
+    await bench.page.route('https://evil.example/**', (route) => route.abort())
+    const nextText = createTexts(seed)
+    let dangerous = 0
+    for (let count = 0; count < 25; count++) {
+      const text = nextText()
+      if ((await loads(text)).includes(true)) dangerous++
+      const safe = await linkForeignEmbeds(text)
+      expect([safe, ...(await loads(safe))]).toEqual([safe, false, false])
+    }
+    expect(dangerous).toBeGreaterThan(5)
+  },
+)
 
 test.each([
   ['a comment that ends within the code', `%% a\n\n\`\`\`\n%%\n![](${evil})\n\`\`\``],

@@ -17,7 +17,8 @@ test.each([
   ],
   ['* one', '<p class="mb-2">* one</p>'],
   ['`rm *.a *.b [S1]`', '<p class="mb-2"><code>rm &#42;.a &#42;.b &#91;S1]</code></p>'],
-  ['3 * 4 * 5, 2 \\* 3, *.a *.b', '<p class="mb-2">3 * 4 * 5, 2 &#42; 3, *.a *.b</p>'],
+  ['3 * 4 * 5, 2 \\* 3, *.a,*.b', '<p class="mb-2">3 * 4 * 5, 2 &#42; 3, *.a,*.b</p>'],
+  ['**Note: **2 ** 3 ** 4', '<p class="mb-2"><strong>Note: </strong>2 ** 3 ** 4</p>'],
   [
     '*[Dune](https://a.example/*b*/Dune_(2021_film))*',
     '<p class="mb-2"><em><a href="https://a.example/&#42;b&#42;/Dune_(2021_film)" target="_blank" rel="noopener noreferrer">Dune</a></em></p>',
