@@ -226,5 +226,5 @@ test('when the main process goes away, what waits fails, and the page finds the 
   await lost
   await start(port)
   handle('is-fullscreen', () => true)
-  await vi.waitFor(async () => expect(await bridge.isFullScreen()).toBe(true), 5000)
+  await vi.waitFor(async () => expect(await bridge.isFullScreen()).toBe(true))
 })

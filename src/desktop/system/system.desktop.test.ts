@@ -260,7 +260,7 @@ test('a link starts the registered command with its address', async () => {
   await system.writeDesktopEntry({ scheme: 'yorv-test', command: [process.execPath, script, 'two words'], types: [] })
   expect(log).toEqual([])
   execFileSync('gio', ['open', 'yorv-test://confirm?session=a.b-c'])
-  await vi.waitFor(() => expect(readFileSync(result, 'utf8')).toBe('two words|yorv-test://confirm?session=a.b-c'), 5000)
+  await vi.waitFor(() => expect(readFileSync(result, 'utf8')).toBe('two words|yorv-test://confirm?session=a.b-c'))
 })
 
 test('file managers offer the program for notes, and a double click opens what it did before', async () => {
@@ -281,7 +281,7 @@ test('file managers offer the program for notes, and a double click opens what i
   const written = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'applications')
   expect(readFileSync(join(written, 'yorv-notes-links.desktop'), 'utf8')).toContain('\nExec=false %U\n')
   execFileSync('gio', ['open', note])
-  await vi.waitFor(() => expect(existsSync(opened)).toBe(true), 5000)
+  await vi.waitFor(() => expect(existsSync(opened)).toBe(true))
   vi.unstubAllEnvs()
 })
 

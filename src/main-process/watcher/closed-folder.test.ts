@@ -45,10 +45,10 @@ test('a folder that may not be read hides no other, and is heard of once it may'
   })
   await watcher.start()
   writeFileSync(join(vault, 'Open/b.md'), '')
-  await vi.waitFor(() => expect(events).toContain('add Open/b.md'), 5000)
+  await vi.waitFor(() => expect(events).toContain('add Open/b.md'))
 
   access.isDenied = false
   chmodSync(join(vault, 'Closed'), 0o755)
-  await vi.waitFor(() => expect(events).toContain('add Closed/a.md'), 5000)
+  await vi.waitFor(() => expect(events).toContain('add Closed/a.md'))
   expect(onError).not.toHaveBeenCalled()
 })

@@ -17,12 +17,12 @@ test.each([
   ['EACCES', 'no permission'],
   ['ENOTCONN', 'disk away'],
   ['ENOENT', 'missing'],
-])('a folder whose disk answers with %s is followed by what is wrong', { timeout: 10_000 }, async (error, trouble) => {
+])('a folder whose disk answers with %s is followed by what is wrong', async (error, trouble) => {
   disk.error = ''
   const onMissing = vi.fn()
   const { isThere, close } = followFolder(tempFolder(), { onLost() {}, onMissing, onReturned() {} })
   expect(await isThere()).toBe(true)
   disk.error = error
-  await vi.waitFor(() => expect(onMissing.mock.calls).toEqual([[trouble]]), 9000)
+  await vi.waitFor(() => expect(onMissing.mock.calls).toEqual([[trouble]]))
   close()
 })

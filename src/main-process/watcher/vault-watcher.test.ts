@@ -114,7 +114,7 @@ async function eventsOf(work: () => void): Promise<string[]> {
   await new Promise((resolve) => setTimeout(resolve, 100))
   const last = `last ${Math.random()}.md`
   writeFileSync(at(last), '')
-  await vi.waitFor(() => expect(events).toContain(`file-added ${last}`), 3000)
+  await vi.waitFor(() => expect(events).toContain(`file-added ${last}`))
   return events.slice(0, -1)
 }
 
@@ -192,7 +192,7 @@ test('files that no list shows are found as notes are, wherever they have gone',
   await vi.waitFor(async () => {
     expect([await find('Plan.docx'), await find('Work/Plan.docx')]).toEqual(['Job/Plan.docx', 'Job/Plan.docx'])
     expect(await find('Renamed/top.csv')).toBe(undefined)
-  }, 3000)
+  })
 })
 
 test('a file that goes before it has settled is reported, too: windows may have made it', async () => {
@@ -204,7 +204,7 @@ test('a file that goes before it has settled is reported, too: windows may have 
     rmSync(at('brief.md'))
     await pause(300)
     expect(events).toContain('file-deleted brief.md')
-  }, 5000)
+  })
 })
 
 test('a file that is missing just while another program writes it anew has not gone', async () => {
@@ -222,7 +222,7 @@ test('what changes after the vault was listed is heard of once somebody listens'
   writeFileSync(at('new.md'), '')
   writeFileSync(at('old.md'), 'changed')
   await watcher.startWatching(vault)
-  await vi.waitFor(() => expect(events.toSorted()).toEqual(['file-added new.md', 'file-changed old.md']), 3000)
+  await vi.waitFor(() => expect(events.toSorted()).toEqual(['file-added new.md', 'file-changed old.md']))
 })
 
 test('what the program does itself is no news', async () => {
@@ -293,7 +293,7 @@ test('notes on a disk that is taken out leave the index until it is back, and ar
       .map(({ path }) => path)
       .toSorted()
   async function openAnew() {
-    await vi.waitFor(() => expect(events).toContain('vault-returned undefined'), 5000)
+    await vi.waitFor(() => expect(events).toContain('vault-returned undefined'))
     events.length = 0
     await watcher.scanVault(vault, () => {})
     await watcher.startWatching(vault)
@@ -326,10 +326,10 @@ test('a vault that was taken away has not lost its notes, and is heard of again 
   renameSync(vault, join(parent, 'elsewhere'))
   // What a disk leaves that was taken out.
   mkdirSync(vault)
-  await vi.waitFor(() => expect(events).toEqual(['file-watch-error undefined']), 5000)
+  await vi.waitFor(() => expect(events).toEqual(['file-watch-error undefined']))
 
   mkdirSync(at('sub'))
-  await vi.waitFor(() => expect(events.at(-1)).toBe('vault-returned undefined'), 5000)
+  await vi.waitFor(() => expect(events.at(-1)).toBe('vault-returned undefined'))
   await watcher.scanVault(vault, () => {})
   expect(await watcher.startWatching(vault)).toBe(true)
   expect(index.getNote(path)).toBeDefined()
@@ -386,7 +386,7 @@ test('a folder that is replaced at once is no news to the user, whoever notices 
     events.length = 0
     renameSync(vault, join(parent, 'elsewhere'))
     replace()
-    await vi.waitFor(() => expect(events).toEqual(['vault-returned undefined']), 5000)
+    await vi.waitFor(() => expect(events).toEqual(['vault-returned undefined']))
   }
 })
 
