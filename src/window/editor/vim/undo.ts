@@ -35,6 +35,14 @@ export function undoWholeCommands() {
   Vim.defineEx('redo', 'red', commands.redo)
 }
 
+/** In replace mode, the vim layer writes each letter outside of a command, so that "u" would also take back what was before. */
+function overwrite(cm: CodeMirror, text: string) {
+  cm.operation(() => {
+    if (cm.curOp) cm.curOp.isVimOp = true
+    CodeMirror.prototype.overWriteSelection.call(cm, text)
+  })
+}
+
 /** Notes where commands begin. As in Vim, whoever moves the cursor in insert mode begins anew. */
 export function commandSteps(): Extension {
   let isWriting = false
@@ -48,6 +56,7 @@ export function commandSteps(): Extension {
     }),
     ViewPlugin.define((view) => {
       const cm = getCM(view)
+      if (cm) cm.overWriteSelection = (text) => overwrite(cm, text)
       isInCommand = () => cm?.curOp?.isVimOp === true && cm.curOp.lastChange !== undefined
       cm?.on('vim-mode-change', ({ mode }: { mode: string }) => {
         // "o" and "cc" have changed the text before.

@@ -250,6 +250,7 @@ test.each([
   ['OX Y', 'u', 'one\ntwo'],
   ['ccX Y', 'u', 'one\ntwo'],
   ['xiX', 'u', 'ne\ntwo'],
+  ['xRXY', 'u', 'ne\ntwo'],
   ['oX', 'iY\u001bu', 'one\nX\ntwo'],
   ['oX\nY\nZ', 'u', 'one\ntwo'],
   ['3oX', 'u', 'one\ntwo'],

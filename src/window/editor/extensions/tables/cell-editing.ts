@@ -163,14 +163,14 @@ class CellEditor {
     markWikilinks(cell, this.#view.state.facet(linkResolver))
   }
 
-  #insert(cell: HTMLElement, text: string) {
+  #insert(cell: HTMLElement, text: string, userEvent?: string) {
     const selection = selectionInCell(cell)
     if (!selection) return
     const { from, to } = selection
     const before = cell.textContent
     cell.textContent = before.slice(0, from) + text + before.slice(to)
     selectInCell(cell, from + text.length)
-    this.commit(cell)
+    this.commit(cell, userEvent)
   }
 
   #toggle(cell: HTMLElement, marker: InlineMarker) {
@@ -252,7 +252,7 @@ class CellEditor {
     const cells = pastedCells(this.#view.state, data)
     const text = pastedText(this.#view.state, data)
     if (!cells && !text.includes('\t')) {
-      this.#insert(cell, text.replace(/\r\n?|\n/g, '<br>'))
+      this.#insert(cell, text.replace(/\r\n?|\n/g, '<br>'), 'input.paste')
       return
     }
     const { row, column } = placeOf(cell)

@@ -160,7 +160,7 @@ describe('writing in cells', () => {
     expect(await text()).not.toBe(table)
   })
 
-  test('takes in what is pasted', async () => {
+  test('takes in what is pasted, each time as a step of its own', async () => {
     await open(table)
     const paste = (words: string, html = '') =>
       bench.run(
@@ -179,6 +179,9 @@ describe('writing in cells', () => {
     expect(await text()).toBe('|a|b|\n|:--|--:|\n| **1** | x<br>y |')
     await paste(' m2', ' m<sup>2</sup>')
     expect(await text()).toBe('|a|b|\n|:--|--:|\n| **1** | x<br>y m<sup>2</sup> |')
+    await press('Control+z')
+    expect(await text()).toBe('|a|b|\n|:--|--:|\n| **1** | x<br>y |')
+    await press('Control+y')
     await paste('"x\n""y"""', '<table><tr><td>x<br>"y"</td></tr></table>')
     expect(await text()).toContain('m<sup>2</sup>x<br>"y" |')
     await paste('1\t2\n3\t4\n')
