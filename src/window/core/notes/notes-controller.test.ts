@@ -189,6 +189,8 @@ test('an empty note is shown before its file exists, and is no longer listed if 
   const create = () => notes.create({ title: 'Plan', defaultLocation: 'root', open: true })
   fake.bridge.writeNoteText = () => Promise.reject(new Error('disk full'))
   const failing = create()
+  // Another note has just left this path.
+  notes.removePaths(['/v/Plan.md'])
   expect([paths(), state().tabs.map(({ path }) => path)]).toEqual([['/v/a.md', '/v/Plan.md'], ['/v/Plan.md']])
   expect(await failing).toMatchObject({ success: false, error: 'disk full' })
   expect([paths(), state().tabs]).toEqual([['/v/a.md'], []])
