@@ -52,6 +52,10 @@ export async function findAnswer(
   if (!base || !text) return null
 
   if (local && remote) {
+    // Nothing else keeps the words that the user has taken back since.
+    const before = versions.get(versionId(intent.before))?.header?.plaintextSha256
+    const known = [base, local].map(({ header }) => header.plaintextSha256)
+    if (intent.incoming.kind === 'put' && before && !known.includes(before)) return null
     const merged = mergeVersions(base, local, remote)
     if (!merged) return null
     const isHere = merged.path === local.header.path

@@ -228,6 +228,16 @@ test('a conflict can be settled however often another device goes on writing', a
   expect(await device.sync()).toEqual(['review'])
 })
 
+test('whoever takes back the own words during a conflict can still choose them', async () => {
+  const { device, view } = await deviceWithConflict(cases['both versions']!)
+  device.write('/Plan.md', 'Old.')
+  device.publish(A, '/Plan.md', 'There, and later.')
+  expect(await device.sync()).toEqual([])
+  const latest = await device.firstConflict()
+  await resolve(device, latest, take(view.localVersionId!))
+  expect(device.notes()).toEqual({ '/Plan.md': 'Here.' })
+})
+
 test('a note that was deleted on both sides after an edit is no conflict', async () => {
   const { device, view } = await deviceWithConflict({
     here: ({ files }, path) => files.delete(path),
