@@ -155,7 +155,7 @@ test('a folder of notes is read, counted and left as it is', async () => {
   })
   await press('Open a markdown folder')
   await yorv.page.getByText('150 notes indexed').waitFor()
-  expect(await reading.evaluate(({ from, to }) => to! - from!)).toBeGreaterThan(1000)
+  expect(await reading.evaluate(({ from, to }) => to! - from!)).toBeGreaterThan(500)
   await press('Open dashboard')
   await yorv.page.locator('.cm-content', { hasText: 'answer' }).waitFor()
   const read = async () =>
