@@ -110,7 +110,8 @@ test('while the program is open on another computer, a start says where, and lat
   const clock = vi.spyOn(Date, 'now').mockReturnValue(0)
   await expect(claimInstance(folder, launch('a.md'), () => {})).rejects.toThrow('open on another computer (harbour)')
   clock.mockRestore()
-  const minuteAgo = Date.now() / 1000 - 60
-  utimesSync(lock, minuteAgo, minuteAgo)
+  // The disk's clock may be some milliseconds behind.
+  const overMinuteAgo = Date.now() / 1000 - 61
+  utimesSync(lock, overMinuteAgo, overMinuteAgo)
   expect(await claimInstance(folder, launch('a.md'), () => {})).toBe('first')
 })
