@@ -60,6 +60,8 @@ export class OwnSaves {
 
   add(before: string, changes: ChangeSet): void {
     if (changes.empty) return
+    // The text has become another one since the last of these saves.
+    if (this.#undo[0]?.length !== changes.length) this.#undo = []
     const back: TextChange[] = []
     changes.iterChanges((oldFrom, oldTo, from, to) => back.push({ from, to, insert: before.slice(oldFrom, oldTo) }))
     this.#undo.unshift(ChangeSet.of(back, changes.newLength))
