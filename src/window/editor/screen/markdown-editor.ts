@@ -344,7 +344,8 @@ export class MarkdownEditor {
   async #showEarlyPage(): Promise<void> {
     const opening = this.#opening
     await this.#word
-    if (!opening?.path || opening.isLeft || !this.isReading || opening.early) return
+    // A note that is there takes the keys itself, also if the next one is to open after them.
+    if (!opening?.path || opening.isLeft || !this.isReading || opening.early || this.#session) return
     opening.early = showEarlyWords(opening.path, opening)
     if (!opening.early) return
     const hadFocus = document.activeElement === this.view.contentDOM
