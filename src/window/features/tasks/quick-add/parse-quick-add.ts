@@ -67,26 +67,37 @@ function withoutClosingTags(text: string, tags: readonly RegExpExecArray[]): str
   return text.slice(0, end)
 }
 
-const SPAN = '(?:day|week|month|year)s?'
+const ENDS_PHRASE = new RegExp(`^${PHRASE_END}`, 'iu')
+
+const SPAN = '\\b(?:day|week|month|year)s?'
 
 /** Takes the words that lead to the day, too: "by tomorrow", "for tomorrow", but not "a week from tomorrow". */
-const day = (pattern: string, flags?: string) =>
+const day = (pattern: string, flags = 'gi') =>
   marker(
     String.raw`(?<!(?<!\S)(?:since|to|through|after|about|of|than|${SPAN}\s+from)\s+)` +
       String.raw`(?:(?:for|before|until|till|by|on|(?:is\s+)?due:?|starting|(?<!${SPAN}\s+)from)\s+)?${pattern}`,
     flags,
   )
 
-/** The last date in the text counts. Null stands for a day that doesn't exist. */
+/** Null stands for a day that doesn't exist. */
 const DATES: [pattern: RegExp, date: (word: string) => string | null][] = [
   [day('today'), todayDateString],
   [day('tomorrow'), () => dateFromToday(1)],
   [day(`next\\s+(${WEEKDAY_BEGINNINGS})`), (word) => getNextDayOfWeekStr(weekdayOf(word))],
   [
-    day('(?<![⏳⌛🛫➕✅❌]\\uFE0F?\\s*)(?:[📅📆🗓]\\uFE0F?\\s*)?(\\d{4}-\\d{2}-\\d{2})', 'iu'),
+    day('(?<![⏳⌛🛫➕✅❌]\\uFE0F?\\s*)(?:[📅📆🗓]\\uFE0F?\\s*)?(\\d{4}-\\d{2}-\\d{2})', 'giu'),
     (date) => (addDaysToDate(date, 0) === date ? date : null),
   ],
 ]
+
+/** The days that are named in a text, in their order there. */
+const findDates = (text: string) =>
+  DATES.flatMap(([pattern, dateOf]) =>
+    Array.from(text.matchAll(pattern), ({ index, 0: words, 1: word = words }) => {
+      const date = dateOf(word)
+      return date ? { index, words, date } : []
+    }).flat(),
+  ).sort((one, other) => one.index - other.index)
 
 /** Sees to the marks around what was taken out: "Today: call Bo", "Write it tomorrow!" */
 function withoutLooseMarks(text: string, typed: string): string {
@@ -109,14 +120,21 @@ export function parseQuickAdd(typed: string, clock?: PlannerTimeFormat): QuickAd
   let text = repeat.rest
   const take = (pattern: RegExp): void => void (text = text.replace(pattern, ' '))
 
-  let due: string | null = repeat.first
-  for (const [pattern, dateOf] of DATES) {
-    const found = pattern.exec(text)
-    const date = found && dateOf(found[1] ?? found[0])
-    if (!date) continue
-    text = `${text.slice(0, found.index)} ${withoutDay(text.slice(found.index + found[0].length))}`
-    due = date
+  /** Keeps words as they are, and from being read. */
+  const setAside = ({ index, words }: { index: number; words: string }) => {
+    asides.splice(text.slice(0, index).split(ASIDE).length - 1, 0, words)
+    text = text.slice(0, index) + ASIDE + text.slice(index + words.length)
   }
+
+  let due: string | null = repeat.first
+  const dates = findDates(text)
+  const [only] = dates
+  if (only) due = dates.map(({ date }) => date).sort()[0]!
+  const behind = only && withoutDay(text.slice(only.index + only.words.length))
+  if (dates.length === 1 && (!text.slice(0, only!.index).trim() || ENDS_PHRASE.test(behind!)))
+    text = `${text.slice(0, only!.index)} ${behind}`
+  // "Ask Bo today, not tomorrow", "ask whether tomorrow works"
+  else for (const date of dates.toReversed()) setAside(date)
 
   let priority: DbTaskPriority | null = null
   for (const [pattern, value] of PRIORITIES) {
@@ -136,11 +154,11 @@ export function parseQuickAdd(typed: string, clock?: PlannerTimeFormat): QuickAd
   const hasUnreadDate = namesUnreadDate(others)
   if (day && !hasUnreadDate) {
     due = day.date
-    if (!day.isRelative) asides.splice(text.slice(0, day.index).split(ASIDE).length - 1, 0, day.words)
-    text = others
+    if (day.isRelative) text = others
+    else setAside(day)
   }
   // Its time belongs to that day, and not to today.
-  const isOtherDay = hasUnreadDate || (!due && namesUnreadDay(text))
+  const isOtherDay = dates.length > 1 || hasUnreadDate || (!due && namesUnreadDay(text))
   const { rest, time } = isOtherDay
     ? { rest: withoutLeadingTime(text.trim()), time: null }
     : parseTimeRange(text, repeat.rest, clock)
