@@ -11,7 +11,15 @@ interface UserAct {
   /** Ends when all notes are written. */
   work: Promise<unknown>
   turnFiles?: TurnFiles
+  /** When it was done or taken back, see `nextMoment`. */
+  at: number
+  /** The text in which the user has typed since. */
+  textSince?: object
 }
+
+let moment = 0
+/** Tells what the user did later: acts and what is typed have lists of their own. */
+export const nextMoment = (): number => ++moment
 
 /** Takes back what was done to files, or does it again. Returns what the user is told, and rejects if that can't be. */
 type TurnFiles = (way: Turn) => Promise<string>
@@ -38,7 +46,7 @@ const drop = (act: UserAct): void => void (done = done.filter((other) => other !
 export function asUserAct<Result>(work: (changes: NoteChange[]) => Promise<Result>): Promise<Result> {
   const changes: NoteChange[] = []
   const result = work(changes)
-  const act: UserAct = { changes, work: result.catch(() => {}) }
+  const act: UserAct = { changes, work: result.catch(() => {}), at: nextMoment() }
   add(act)
   void act.work.then(() => changes.length || drop(act))
   return result
@@ -49,7 +57,7 @@ export function asUserAct<Result>(work: (changes: NoteChange[]) => Promise<Resul
  * was done. Also what can't be taken back belongs here: otherwise Ctrl+Z would take back the last words of the open note.
  */
 export async function asFileAct(work: Promise<boolean>, turnFiles: TurnFiles): Promise<boolean> {
-  const act: UserAct = { changes: [], work: work.catch(() => {}), turnFiles }
+  const act: UserAct = { changes: [], work: work.catch(() => {}), turnFiles, at: nextMoment() }
   add(act)
   let isDone = false
   try {
@@ -60,7 +68,13 @@ export async function asFileAct(work: Promise<boolean>, turnFiles: TurnFiles): P
   return isDone
 }
 
-/** Call this when the user does something that Ctrl+Z takes back in another way, such as typing. */
+/** Call this when the user types in a text with a history. What was done before comes after it for Ctrl+Z in this text. */
+export function typedIn(text: object): void {
+  done = done.filter((act) => (act.textSince ??= text) === text)
+  undone = []
+}
+
+/** Call this when the user does something that Ctrl+Z takes back in another way, or not at all. */
 export function forgetActs(): void {
   done = []
   undone = []
@@ -84,32 +98,36 @@ async function turn({ changes, turnFiles }: UserAct, way: Turn): Promise<void> {
   if (notes) uiController.showToast(`${way === 'undo' ? 'Undone' : 'Redone'} in ${notes}`, 'info')
 }
 
-/** The note in which the user presses the keys. */
-interface ShownNote {
-  path: string
-  text: string
+/** The text in which the user presses the keys. */
+interface ShownText {
+  /** Null for a text that is no note. */
+  note: { path: string; text: string } | null
+  history: { stepAt(way: Turn): number }
 }
 
 /** Whether the act is the last step of this note's own history. */
-function isStepOf({ path, text }: ShownNote, [change, ...others]: readonly NoteChange[], way: Turn): boolean {
-  if (others.length || change?.file.path !== path) return false
-  return text === (way === 'undo' ? change.after : change.before)
+function isStepOf(note: ShownText['note'], [change, ...others]: readonly NoteChange[], way: Turn): boolean {
+  if (!note || others.length || change?.file.path !== note.path) return false
+  return note.text === (way === 'undo' ? change.after : change.before)
 }
 
 /**
  * Takes back or repeats what the user did last, if that was such an act. Returns false if the editor that calls this has to
  * do it in its own history.
  */
-export function turnLastAct(way: Turn, shown?: ShownNote | null): boolean {
+export function turnLastAct(way: Turn, shown?: ShownText): boolean {
   const [from, to] = way === 'undo' ? [done, undone] : [undone, done]
-  const act = from.pop()
-  if (!act) {
-    // From now on, the last step is one of the editor's.
+  const act = from.at(-1)
+  if (!act || (shown && shown.history.stepAt(way) > act.at)) return false
+  if (act.textSince && act.textSince !== shown?.history) {
+    // The text may take back what the act has done there.
     if (shown) forgetActs()
     return false
   }
+  from.pop()
   to.push(act)
-  if (shown && isStepOf(shown, act.changes, way)) return false
+  act.at = nextMoment()
+  if (shown && isStepOf(shown.note, act.changes, way)) return false
   act.work = finishBeforeLeaving(act.work.then(() => turn(act, way))).catch((error) =>
     uiController.showToast(`Could not ${way} the last change: ${errorText(error)}`, 'error'),
   )

@@ -12,7 +12,6 @@ import { Icon, IconButton, isLeftForNow, isShortcutPress, Spinner, useBeforeLeav
 import { appStore, findNote, uiController } from '#core/workspace/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
 import { FILE_DELETED } from './deleted-file.ts'
-import { firstPlaceOf } from './editor-state-json.ts'
 import { firstLinkOf, giveFirstName, nameNote } from './first-names.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
@@ -83,23 +82,22 @@ export function EditableTitle(props: EditableTitleProps) {
     writeInOpened(field.current)
   }, [isEditing])
 
-  function write(toStart: boolean) {
-    // A new note may hold a template, and the user goes on below it.
-    if (toStart && editor) {
-      const anchor = wasNew ? editor.view.state.doc.length : firstPlaceOf(editor.text)
-      editor.view.dispatch({ selection: { anchor } })
-    }
-    editor?.view.focus()
+  function write() {
+    if (!editor) return
+    const { doc, selection } = editor.view.state
+    // A new note may hold a template, and the user goes on below it. In others they go on where they were, and replace nothing.
+    editor.view.dispatch({ selection: { anchor: wasNew ? doc.length : selection.main.to } })
+    editor.view.focus()
   }
 
-  function stop(toStart: boolean) {
+  function stop() {
     setEdited(null)
     setWasNew(false)
     setError(null)
     requestAnimationFrame(() => {
       // If the user has clicked elsewhere or is typing already, the focus stays there.
       const { activeElement } = document
-      if (!activeElement || activeElement === document.body) write(toStart)
+      if (!activeElement || activeElement === document.body) write()
     })
   }
 
@@ -148,10 +146,10 @@ export function EditableTitle(props: EditableTitleProps) {
     isCommitting.current = true
     try {
       // What is typed while the file is being renamed already belongs to the text.
-      if (document.activeElement === field.current) write(true)
+      if (document.activeElement === field.current) write()
       if (!next || next === name) {
         void giveFirstName(path)
-        return stop(true)
+        return stop()
       }
       const naming = finishBeforeLeaving(whileGiven(next, renameOnceRead(next)))
       // The first name of a new note is no change of it.
@@ -163,7 +161,7 @@ export function EditableTitle(props: EditableTitleProps) {
         )
       }
       const refusal = await naming
-      if (refusal === null) return stop(true)
+      if (refusal === null) return stop()
       // The field keeps the refused name, so that the user can correct it. If the field is gone, a message says why.
       if (field.current) setError(refusal)
       else tell(refusal)
@@ -190,7 +188,7 @@ export function EditableTitle(props: EditableTitleProps) {
             setError(null)
           }}
           // A menu that closes gives the focus back to a field that is about to go.
-          onFocus={() => isCommitting.current && write(true)}
+          onFocus={() => isCommitting.current && write()}
           // If the user leaves a refused name as it is, the note keeps its old name.
           onBlur={(event) => {
             if (!isLeftForNow(event)) void (error === null ? commit(edited) : setEdited(null))
@@ -206,8 +204,8 @@ export function EditableTitle(props: EditableTitleProps) {
             isCommitting.current = true
             void giveFirstName(path)
             // The next letter may come before the field is gone.
-            write(false)
-            stop(false)
+            write()
+            stop()
             requestAnimationFrame(() => (isCommitting.current = false))
           }}
         />
