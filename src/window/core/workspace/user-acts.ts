@@ -14,7 +14,7 @@ interface UserAct {
   /** When it was done or taken back, see `nextMoment`. */
   at: number
   /** The text in which the user has typed since. */
-  textSince?: object
+  textSince?: object | undefined
 }
 
 let moment = 0
@@ -127,6 +127,8 @@ export function turnLastAct(way: Turn, shown?: ShownText): boolean {
   from.pop()
   to.push(act)
   act.at = nextMoment()
+  // Those words have been taken back, too.
+  act.textSince = undefined
   if (shown && isStepOf(shown.note, act.changes, way)) return false
   act.work = finishBeforeLeaving(act.work.then(() => turn(act, way))).catch((error) =>
     uiController.showToast(`Could not ${way} the last change: ${errorText(error)}`, 'error'),

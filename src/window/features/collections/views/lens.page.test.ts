@@ -138,7 +138,7 @@ test('a collection is created, renamed and deleted', async () => {
   await prevents.click()
   await expect.poll(() => JSON.parse(files.get(definition)!)).toMatchObject({ name: 'Films', unique: false })
   // The name was still being saved.
-  expect(await shown.jsonValue()).toEqual([true, false])
+  await expect.poll(() => shown.jsonValue()).toEqual([true, false])
   expect(await accessibilityFaults(page)).toEqual([])
 
   await page.getByRole('button', { name: 'Delete collection' }).dblclick()
