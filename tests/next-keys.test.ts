@@ -152,7 +152,7 @@ test('a shortcut in the middle of a composed word ends the word, and then does w
   await yorv.untilSaved('Alpha.md', 'first\n日记日记')
 })
 
-test('after a click on the name above a note, the user goes on writing in its text, and after a new name below its heading', async () => {
+test('after a click on the name above a note, and after a new name, the user goes on writing where they were', async () => {
   yorv = await Driver.start({ notes: { 'Plan.md': '# Plan\n\nold' } })
   await yorv.openNote('Plan', 'old')
   await yorv.press('Control+End')
@@ -164,8 +164,8 @@ test('after a click on the name above a note, the user goes on writing in its te
   await yorv.page.locator('[aria-label="Name"]:focus').waitFor()
   await yorv.type('Road')
   await yorv.press('Enter')
-  await yorv.type('heron')
-  await yorv.untilSaved('Road.md', '# Plan\nheron\nold new')
+  await yorv.type(' heron')
+  await yorv.untilSaved('Road.md', '# Plan\n\nold new heron')
 })
 
 test('Escape leads from the name of a new note, and from what a click has opened, back to the text', async () => {

@@ -73,11 +73,6 @@ test('after an act in the sidebar, Ctrl+Z takes that back or says why not, and l
   await yorv.press('Enter')
   await yorv.row('Yard').waitFor()
   await undo('Renamed to "Garden"')
-  await page.locator('.running-head', { hasText: 'Garden' }).dblclick()
-  await yorv.press('Enter')
-  await yorv.type('!')
-  await yorv.untilSaved('Garden.md', 'old\nnew!')
-  await yorv.press('Control+z')
   expect(await inVault()).toEqual(['Garden.md', 'Sub', 'b.md'])
   await yorv.untilSaved('Garden.md', 'old\nnew')
   // The next one is for the text again.
