@@ -54,10 +54,15 @@ test('changes made apart are merged, or both kept as the user chooses', async ()
     const wanted = publications() + Object.keys(files).length
     for (const [name, text] of Object.entries(files)) await writeEarlier(a, name, text)
     await a.until('the changes', async () => publications() >= wanted)
-    await openSettings(a, 'Sync')
-    await untilSynced(a)
-    await closeSettings(a)
+    await untilAtRest(a)
   }
+  /** A file may be in place a moment before that is recorded. If it were changed then, the user would be asked. */
+  const untilAtRest = async (device: Driver) => {
+    await openSettings(device, 'Sync')
+    await untilSynced(device)
+    await closeSettings(device)
+  }
+  await untilAtRest(b)
   await b.quit()
   await writeEarlier(b, 'Trip.md', PLAN.replace('Sow', 'Raise'))
   await publish({ 'Trip.md': PLAN.replace('fence', 'gate') })
@@ -65,6 +70,7 @@ test('changes made apart are merged, or both kept as the user chooses', async ()
   const merged = PLAN.replace('Sow', 'Raise').replace('fence', 'gate')
   await Promise.all([untilHolds(a, 'Trip.md', merged), untilHolds(b, 'Trip.md', merged)])
 
+  await untilAtRest(b)
   await b.quit()
   await writeEarlier(b, 'Trip.md', merged.replace('Raise', 'Rake'))
   await writeEarlier(b, PDF, 'oak')
