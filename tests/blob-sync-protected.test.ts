@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, onTestFinished, test } from 'vitest'
 import type { Driver } from './driver.ts'
+import { startDeviceLine } from './sync-service/device-line.ts'
 import { type Devices, startDevices } from './sync-service/devices.ts'
 import { notesOf } from './sync-service/random-run.ts'
 import { readableWords } from './sync-service/stored-notes.ts'
-import { closeSettings, startBlobPair } from './sync-service/sync-steps.ts'
+import { closeSettings, connectBlobDevices, startBlobPair } from './sync-service/sync-steps.ts'
 
 let devices: Devices
 afterEach(() => devices?.close())
@@ -36,15 +37,26 @@ test('a note that another device drags into a protected folder leaves no word of
 test('who writes in a note while another device protects it goes on with the new words', async () => {
   devices = await startDevices()
   const notes = { 'Plan.md': 'zebrafinch', 'One.md': 'one', 'Two.md': 'two', 'Three.md': 'three' }
-  const [a, b] = await startBlobPair(devices, notes)
+  const { service } = devices
+  const line = await startDeviceLine(service.origin)
+  onTestFinished(() => line.close())
+  const environment = { YORV_SYNC_URL: line.origin }
+  const [a, b] = await Promise.all([
+    devices.start({ isBlobBuild: true, notes }),
+    devices.start({ isBlobBuild: true, environment }),
+  ])
+  await connectBlobDevices([a, b], service)
   for (const device of [a, b]) await closeSettings(device)
   await b.openNote('Plan', 'zebrafinch')
   await b.press('Control+End')
-  devices.service.goOffline()
+  line.setOnline(false)
   await b.type(' wombatino')
   await b.until('the saved words', async () => (await b.read('Plan.md')).includes('wombatino'))
+  const uploads = () => service.requests().filter(({ endpoint }) => endpoint === 'uploadBlob').length
+  const known = uploads()
   await a.protect(a.row('Plan'))
-  devices.service.goOnline()
+  await a.until('the protected note to be sent', async () => uploads() > known)
+  line.setOnline(true)
   let words = '… wombatino'
   await b.until('the protected note', async () => {
     await b.type(' on')
