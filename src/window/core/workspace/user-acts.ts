@@ -13,8 +13,8 @@ interface UserAct {
   turnFiles?: TurnFiles
   /** When it was done or taken back, see `nextMoment`. */
   at: number
-  /** The text in which the user has typed since. */
-  textSince?: object | undefined
+  /** The id of the history of the text in which the user has typed since. The text itself may be locked meanwhile. */
+  textSince?: number | undefined
 }
 
 let moment = 0
@@ -69,8 +69,8 @@ export async function asFileAct(work: Promise<boolean>, turnFiles: TurnFiles): P
 }
 
 /** Call this when the user types in a text with a history. What was done before comes after it for Ctrl+Z in this text. */
-export function typedIn(text: object): void {
-  done = done.filter((act) => (act.textSince ??= text) === text)
+export function typedIn({ id }: ShownText['history']): void {
+  done = done.filter((act) => (act.textSince ??= id) === id)
   undone = []
 }
 
@@ -102,7 +102,7 @@ async function turn({ changes, turnFiles }: UserAct, way: Turn): Promise<void> {
 interface ShownText {
   /** Null for a text that is no note. */
   note: { path: string; text: string } | null
-  history: { stepAt(way: Turn): number }
+  history: { readonly id: number; stepAt(way: Turn): number }
 }
 
 /** Whether the act is the last step of this note's own history. */
@@ -119,7 +119,7 @@ export function turnLastAct(way: Turn, shown?: ShownText): boolean {
   const [from, to] = way === 'undo' ? [done, undone] : [undone, done]
   const act = from.at(-1)
   if (!act || (shown && shown.history.stepAt(way) > act.at)) return false
-  if (act.textSince && act.textSince !== shown?.history) {
+  if (act.textSince && act.textSince !== shown?.history.id) {
     // The text may take back what the act has done there.
     if (shown) forgetActs()
     return false
