@@ -188,17 +188,23 @@ test('the close button asks, and a kept window comes back as it was', async () =
   await eventually(() => window.getBounds()).toEqual({ x: 120, y: 90, width: 500, height: 400 })
   stop()
 
-  // While a list is open, the browser gets Ctrl+W.
+  await pressClose()
+  await eventually(() => window.isDestroyed()).toBe(true)
+})
+
+test('Ctrl+W closes only the list that is open', async () => {
+  const window = await show(windows, {}, { x: 120, y: 90 })
   const list = '<select style="position:fixed;inset:0"><option>a<option>b</select>'
-  await window.evaluate(`void (document.body.innerHTML = '${list}')`)
+  await window.evaluate(`new Promise((drawn) => {
+    document.body.innerHTML = '${list}'
+    requestAnimationFrame(() => requestAnimationFrame(() => drawn()))
+  })`)
   const isOpen = () => window.evaluate(`document.querySelector('select:open') !== null`)
   xdotool('mousemove', '140', '100', 'click', '1')
   await eventually(isOpen).toBe(true)
   xdotool('key', 'ctrl+w')
   await eventually(isOpen).toBe(false)
-
-  await pressClose()
-  await eventually(() => window.isDestroyed()).toBe(true)
+  expect(window.isDestroyed()).toBe(false)
 })
 
 test('a page never leaves the program, nor opens windows', async () => {

@@ -145,6 +145,8 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
     writeHints()
     // Window managers choose the place when the hints name none; without one it would stay away.
     configure(normal)
+    // Nothing will tell this size if the window manager has taken it before, or doesn't maximise the window after all.
+    state.bounds = { ...normal }
     X.ChangeProperty(0, id, atoms._NET_WM_STATE, atoms.ATOM, 32, wantedStates(), ignore)
     X.MapWindow(id, ignore)
   }
