@@ -13,8 +13,8 @@ declare module 'vitest' {
   interface ProvidedContext {
     /** The address below which the pages for tests are served. */
     pages: string
-    /** The address at which the browser can be controlled. */
-    browser: string
+    /** For each worker, the address at which its browser can be controlled. */
+    browsers: string[]
   }
 }
 
@@ -26,7 +26,10 @@ const fewFiles = {
   test: /^(?!.*node_modules\/(@mathjax|@excalidraw|mermaid|@codemirror\/(lang|legacy)|@lezer)\b)/,
 }
 
-/** Builds the pages for tests and starts the one server and the one browser that all page test files share. */
+/**
+ * Builds the pages for tests and starts the server that all page test files share, and a browser for each
+ * worker: the pages of one browser have one clipboard, so two files would paste each other's texts.
+ */
 export default async function servePages(project: TestProject): Promise<() => Promise<void>> {
   const executablePath = findBrowser()
   if (!executablePath)
@@ -53,11 +56,16 @@ export default async function servePages(project: TestProject): Promise<() => Pr
     })
   await Promise.all(['editor-bench', 'screen-bench'].map(buildPage))
   const server = await preview({ ...common, build: { outDir }, preview: { host: '127.0.0.1', port: 0 } })
-  const browser = await chromium.launchServer({ executablePath, args: ['--no-sandbox'] })
+  const browsers = await Promise.all(
+    Array.from({ length: project.config.maxWorkers }, () =>
+      chromium.launchServer({ executablePath, args: ['--no-sandbox'] }),
+    ),
+  )
   project.provide('pages', server.resolvedUrls!.local[0]!)
-  project.provide('browser', browser.wsEndpoint())
+  const addresses = browsers.map((browser) => browser.wsEndpoint())
+  project.provide('browsers', addresses)
   return async () => {
-    await browser.close()
+    await Promise.all(browsers.map((browser) => browser.close()))
     await server.close()
   }
 }

@@ -10,7 +10,6 @@ export interface TestPage {
 
 /**
  * A page for all tests of a file, or of a `describe`. A test fails with the errors that nobody caught in the page.
- * The browser is shared by all files, and so is its clipboard.
  */
 export function testPage(): TestPage {
   let browser: Browser
@@ -19,7 +18,7 @@ export function testPage(): TestPage {
   const errors: Error[] = []
 
   beforeAll(async () => {
-    browser = await chromium.connect(inject('browser'))
+    browser = await chromium.connect(inject('browsers')[Number(process.env.VITEST_POOL_ID) - 1]!)
     page = await browser.newPage({ viewport: { width: 900, height: 700 } })
     await slowDown(page)
     page.on('pageerror', (error) => errors.push(error))
