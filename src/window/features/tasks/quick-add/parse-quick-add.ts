@@ -30,9 +30,10 @@ export interface QuickAddResult extends QuickAddFields {
   noDate: boolean
 }
 
-/** Stands for a link or code while the words around it are read. */
+/** Stands for a link, code, or words in quotes or brackets, while the words around it are read. */
 const ASIDE = '\uFFFC'
-const ASIDES = new RegExp(`${LITERAL_SPANS.source}|${ASIDE}`, LITERAL_SPANS.flags)
+const QUOTED = String.raw`(?<!\S)(?:"[^"]+"|'[^']+'(?!\p{L}))|[“„«][^“”„«»]*[”“»]`
+const ASIDES = new RegExp(`${LITERAL_SPANS.source}|${QUOTED}|\\([^()]*\\)|${ASIDE}`, 'giu')
 
 /** The start of a task's line that was copied from a note. The signs for its dates and rules are understood, too. */
 const CHECKBOX = /^\s*(?:[-*+]|\d+[.)])\s+\[.\]\s/u
@@ -79,14 +80,16 @@ const day = (pattern: string, flags = 'gi') =>
     flags,
   )
 
-/** Null stands for a day that doesn't exist. */
-const DATES: [pattern: RegExp, date: (word: string) => string | null][] = [
+/** Null stands for a day on which nothing can be due. */
+const DATES: [pattern: RegExp, date: (word: string, words: string) => string | null][] = [
   [day('today'), todayDateString],
-  [day('tomorrow'), () => dateFromToday(1)],
+  [day('(?:tom{1,2}or{1,2}ow|tmrw?|2mor(?:row|o))'), () => dateFromToday(1)],
   [day(`next\\s+(${WEEKDAY_BEGINNINGS})`), (word) => getNextDayOfWeekStr(weekdayOf(word))],
   [
     day('(?<![⏳⌛🛫➕✅❌]\\uFE0F?\\s*)(?:[📅📆🗓]\\uFE0F?\\s*)?(\\d{4}-\\d{2}-\\d{2})', 'giu'),
-    (date) => (addDaysToDate(date, 0) === date ? date : null),
+    // "File the receipt 2025-01-20": only a task that was copied may be late already.
+    (date, words) =>
+      addDaysToDate(date, 0) === date && (date >= todayDateString() || /[📅📆🗓]/u.test(words)) ? date : null,
   ],
 ]
 
@@ -94,10 +97,18 @@ const DATES: [pattern: RegExp, date: (word: string) => string | null][] = [
 const findDates = (text: string) =>
   DATES.flatMap(([pattern, dateOf]) =>
     Array.from(text.matchAll(pattern), ({ index, 0: words, 1: word = words }) => {
-      const date = dateOf(word)
+      const date = dateOf(word, words)
       return date ? { index, words, date } : []
     }).flat(),
   ).sort((one, other) => one.index - other.index)
+
+/** "Away tomorrow until Friday", "from 2027-01-05 to 2027-01-09", "today or never" */
+const TO_ANOTHER_DAY = new RegExp(
+  String.raw`^\s*(?:or\s|(?:[–&-]|and|to|until|till|through)\s+(?:\d{4}-|(?:${WEEKDAY_BEGINNINGS})${MARKER_END}))`,
+  'i',
+)
+
+const namesDay = (text: string) => findDates(text).length > 0 || findTypedDay(text) !== null || namesUnreadDay(text)
 
 /** Sees to the marks around what was taken out: "Today: call Bo", "Write it tomorrow!" */
 function withoutLooseMarks(text: string, typed: string): string {
@@ -116,6 +127,10 @@ function withoutLeadingTime(text: string): string {
 /** Reads "Call the plumber tomorrow at 3 !high #work every week". */
 export function parseQuickAdd(typed: string, clock?: PlannerTimeFormat): QuickAddResult {
   const asides: string[] = typed.match(ASIDES) ?? []
+  const remarks = asides
+    .filter((words) => words.startsWith('('))
+    .map((words) => words.slice(1, -1))
+    .join(', ')
   const repeat = extractRepeatPhrase(typed.replace(CHECKBOX, '').replace(ASIDES, ASIDE).replace(/\s+/g, ' '))
   let text = repeat.rest
   const take = (pattern: RegExp): void => void (text = text.replace(pattern, ' '))
@@ -131,8 +146,8 @@ export function parseQuickAdd(typed: string, clock?: PlannerTimeFormat): QuickAd
   const [only] = dates
   if (only) due = dates.map(({ date }) => date).sort()[0]!
   const behind = only && withoutDay(text.slice(only.index + only.words.length))
-  if (dates.length === 1 && (!text.slice(0, only!.index).trim() || ENDS_PHRASE.test(behind!)))
-    text = `${text.slice(0, only!.index)} ${behind}`
+  const isLast = !only || !text.slice(0, only.index).trim() || ENDS_PHRASE.test(behind!)
+  if (dates.length === 1 && isLast && !TO_ANOTHER_DAY.test(behind!)) text = `${text.slice(0, only!.index)} ${behind}`
   // "Ask Bo today, not tomorrow", "ask whether tomorrow works"
   else for (const date of dates.toReversed()) setAside(date)
 
@@ -151,19 +166,17 @@ export function parseQuickAdd(typed: string, clock?: PlannerTimeFormat): QuickAd
   const others = day
     ? text.slice(0, day.index) + (day.isRelative ? ' ' : ASIDE) + text.slice(day.index + day.words.length)
     : text
-  const hasUnreadDate = namesUnreadDate(others)
+  const hasUnreadDate = namesUnreadDate(others) || namesUnreadDate(remarks)
   if (day && !hasUnreadDate) {
     due = day.date
     if (day.isRelative) text = others
     else setAside(day)
   }
   // Its time belongs to that day, and not to today.
-  const isOtherDay = dates.length > 1 || hasUnreadDate || (!due && namesUnreadDay(text))
-  const { rest, time } = isOtherDay
-    ? { rest: withoutLeadingTime(text.trim()), time: null }
-    : parseTimeRange(text, repeat.rest, clock)
+  const isOtherDay = dates.length > 1 || hasUnreadDate || (!due && (namesUnreadDay(text) || namesDay(remarks)))
+  const { rest, time } = isOtherDay ? { rest: text, time: null } : parseTimeRange(text, repeat.rest, clock)
 
-  const words = withoutLooseMarks(rest.replace(/\s+/g, ' ').trim(), typed)
+  const words = withoutLooseMarks((time ? rest : withoutLeadingTime(rest.trim())).replace(/\s+/g, ' ').trim(), typed)
   return {
     text: words.replaceAll(ASIDE, () => asides.shift()!),
     tags: tags.map(([, tag]) => tag!),

@@ -65,20 +65,12 @@ const ONE_WEEKDAY =
   String.raw`(?!,?\s+(?:the\s+)?${DAY}(?:${NTH}|\s+(?:at|from)\s))`
 
 /** The task itself isn't on such a day: "book a table for Friday", "lie in the sun". */
-const IS_OTHERS = `the|a|last|next|from|and|or|in|with|except|but|good|black|cyber|easter|${FOR_ANOTHER}`
-
-const BEGINNING = String.raw`(?<![^\s([{"'„“«])`
+const IS_OTHERS = `&|the|a|last|next|from|and|or|in|with|except|but|good|black|cyber|easter|${FOR_ANOTHER}`
 
 /** "On Friday" may stand anywhere in a sentence, a day alone only at the end of a phrase. */
 const inSentence = (day: string) => [
-  new RegExp(
-    String.raw`${BEGINNING}(?:on|by|due|this)\s+(?:the\s+)?${day}${MARKER_END}(?!\s+(?:next|week)(?!\p{L}))`,
-    'iu',
-  ),
-  new RegExp(
-    String.raw`${BEGINNING}(?<!(?<!\S)(?:${IS_OTHERS}|${WEEKDAY}),?\s+)${day}${MARKER_END}${ENDS_PHRASE}`,
-    'iu',
-  ),
+  new RegExp(String.raw`(?<!\S)(?:on|by|due|this)\s+(?:the\s+)?${day}${MARKER_END}(?!\s+(?:next|week)(?!\p{L}))`, 'iu'),
+  new RegExp(String.raw`(?<!\S)(?<!(?<!\S)(?:${IS_OTHERS}|${WEEKDAY}),?\s+)${day}${MARKER_END}${ENDS_PHRASE}`, 'iu'),
 ]
 
 /** "In a day" may be how long it takes. */
@@ -139,7 +131,7 @@ const UNREAD_DATE = wordsFrom(
   String.raw`${DAY}\.(?:0?[1-9]|1[0-2])\.`,
   String.raw`(?:on|by|due)\s+\d{1,2}[./]\d{1,2}`,
   String.raw`\d{1,2}/\d{1,2}(?=,?\s+(?:at\s+|from\s+)?\d)`,
-  String.raw`(?:(?:on|by|due)\s+(?:the\s+)?|the\s+)${DAY}${NTH}(?=[^\p{L}\p{N}]*(?:$|\s(?:at\s|from\s|of\s|\d)))`,
+  String.raw`${DAY}${NTH}(?=[^\p{L}\p{N}]*(?:$|\s(?:at\s|from\s|of\s|\d)))`,
   String.raw`${MONTH}\s+(?:${DAY}${NTH}?(?:\s*[–-]\s*${DAY}${NTH}?)?|\d{4})`,
   String.raw`(?:${DAY}${NTH}?\s*[–-]\s*)?${DAY}${NTH}?\s+(?:of\s+)?${MONTH}`,
 )
