@@ -2,8 +2,10 @@ import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
-import { openIndexDatabase } from '../database/index.ts'
+import { changeVaultTables, openIndexDatabase } from '../database/index.ts'
+import { createNotesAside } from '../indexing/notes-aside.ts'
 import { createHomeMove } from './home-move.ts'
+import { followHome } from './moved-home.ts'
 
 afterEach(() => void vi.unstubAllEnvs())
 
@@ -32,4 +34,17 @@ test.each([
   done()
   rmSync(from, { recursive: true, force: true })
   expect((await createHomeMove(data)).move).toBe(null)
+})
+
+test('what is known of notes goes along also for vaults that are not open', async () => {
+  const index = openIndexDatabase(join(tempFolder(), 'yorv.db'))
+  const leave = (old: string, next: string) =>
+    changeVaultTables(index.getDb(), { old, next, store() {}, isOutdated: () => false })
+  index.upsertNote({ path: '/ann/Notes/a.md', title: 'a', created: 1, modified: 1, lifecycle_override: 'idle' })
+  leave('/ann/Notes', '/ann/Work')
+  await followHome({ from: '/ann', to: '/ben' }, { index, followers: [] })
+  leave('/ben/Work', '/ben/Notes')
+  await createNotesAside({ index, removeIndexed() {} }).bringNotesBack('/ben/Notes', () => true)
+  expect(index.getNote('/ben/Notes/a.md')?.lifecycle_override).toBe('idle')
+  index.getDb().close()
 })

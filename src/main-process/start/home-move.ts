@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { dirname, join, relative, sep } from 'node:path'
+import { basename, dirname, join, relative, sep } from 'node:path'
 
 export interface HomeMove {
   from: string
@@ -18,7 +18,9 @@ async function earlierHome(dataFolder: string, home: string): Promise<string> {
     try {
       const vault = index.prepare("SELECT value FROM preferences WHERE key = 'vaultPath'").pluck().get() as string
       const [user = '', ...place] = relative(dirname(home), vault).split(sep)
-      return user !== '..' && existsSync(join(home, ...place)) ? join(dirname(home), user) : ''
+      // The vault may be on a network disk, which could hold up the start for ever.
+      const isElsewhere = user !== '..' && user !== basename(home)
+      return isElsewhere && existsSync(join(home, ...place)) ? join(dirname(home), user) : ''
     } finally {
       index.close()
     }

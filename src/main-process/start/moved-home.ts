@@ -1,4 +1,4 @@
-import type { IndexDatabase } from '../database/index.ts'
+import { forgetKeptVaults, getTransactionScope, type IndexDatabase } from '../database/index.ts'
 import { moveInnerDisks } from '../vault/files/index.ts'
 import type { HomeMove } from './home-move.ts'
 
@@ -24,12 +24,14 @@ export function movePreferences({ getDb }: Pick<IndexDatabase, 'getDb'>, { from,
 }
 
 interface Given {
-  index: Pick<IndexDatabase, 'moveNotePaths'>
+  index: Pick<IndexDatabase, 'getDb' | 'moveNotePaths'>
   followers: readonly { followVault(from: string, to: string): Promise<void> }[]
 }
 
 /** What is known of the notes of all vaults gets the paths of the new home folder. */
 export async function followHome({ from, to }: HomeMove, { index, followers }: Given): Promise<void> {
+  // What the files of other vaults don't tell is moved, too, and waits until they are opened.
+  await getTransactionScope(index.getDb()).step(() => forgetKeptVaults(index.getDb()))
   await index.moveNotePaths(from, to)
   moveInnerDisks(from, to)
   for (const follower of followers) await follower.followVault(from, to)
