@@ -141,7 +141,8 @@ export async function claimInstance(
   const giveUpAt = Date.now() + LONGEST_WAIT
   for (;;) {
     const holder = holderOf(lockPath)
-    const path = partOf(holder, 3) ?? inFolder
+    // Somebody may have deleted the lock file of the running program.
+    const path = holder ? (partOf(holder, 3) ?? inFolder) : ownSocket || inFolder
     forgetDying(folder, lockPath, path)
     // Tried first, since a running program answers faster than the library for the lock loads.
     const answer = await handOver(path, launch, () => isDying(holder))
