@@ -12,7 +12,7 @@ const AHEAD = [
   [1, 'month'],
 ] as const
 
-/** "Do 15:30", "Do um 15:30", "lun. à 15:30": alone, "Do" and "so" are English words. */
+/** "Do 15:30", "Do um 15:30", "lun. à 15:30": elsewhere, "Do" and "so" are English words. */
 const BEFORE_TIME = String.raw`(?=[.,]*\s+(?:(?:um|ab|a|a\s+las?)\s+)?\d{1,2}[:.]\d{2})`
 
 /** "Am 12.", "le 12/1" */
@@ -39,7 +39,9 @@ function daysIn(language: string): string[] {
     ...AHEAD.map(([count, unit]) => foldSearchText(ahead.format(count, unit))),
     ...AHEAD.map(([count, unit]) => foldSearchText(counted.format(count, unit)).replace(/\d+/, String.raw`\S+`)),
     ...week.map(format({ weekday: 'long' })).map((name) => String.raw`${name}\p{L}*`),
-    ...week.map(format({ weekday: 'short' })).map((name) => name + BEFORE_TIME),
+    ...week
+      .map(format({ weekday: 'short' }))
+      .map((name) => String.raw`${name}${BEFORE_TIME}|(?<=:\d{2}\s+)${name}(?=\.?$)`),
     ...dates.map((date) => date.replace(/\d+/, String.raw`\d+`).replace(/ de /, ' (?:de )?')),
   ].map((name) => name.replace('dentro de', '(?:dentro de|en)'))
 }

@@ -97,6 +97,8 @@ test.each([
     'Zoom at 10am PT',
     'Doctor 15th 8:30',
     'Swim Tue & Thu 6pm',
+    'Dispute the charge on March 2 at 9',
+    'Zahnarzt 15:30 Do',
   ].map((typed) => [typed, `- [ ] ${typed}`]),
   [
     'Water [[Roses]] every week [[Garden]] on Monday, !low',
@@ -146,6 +148,7 @@ test.each([
   ['Take pills at 8am and 8pm, p1, today', '- [ ] 08:00 Take pills at 8am and 8pm ⏫ 📅 2025-03-04'],
   ['Sweep every Friday evening', '- [ ] Sweep in the evening 🔁 every Friday'],
   ['Away from tomorrow until Friday', '- [ ] Away from tomorrow until Friday 📅 2025-03-05'],
+  ['Put the bin out tonight, collection tomorrow', '- [ ] Put the bin out tonight, collection tomorrow 📅 2025-03-04'],
   ['Dentist tmrw 9am', '- [ ] 09:00 Dentist 📅 2025-03-05'],
   ['Dentist Weds 9am', '- [ ] 09:00 Dentist Weds 📅 2025-03-05'],
   ['3:15 fetch the kids', '- [ ] fetch the kids 3:15'],

@@ -82,7 +82,7 @@ const day = (pattern: string, flags = 'gi') =>
 
 /** Null stands for a day on which nothing can be due. */
 const DATES: [pattern: RegExp, date: (word: string, words: string) => string | null][] = [
-  [day('today'), todayDateString],
+  [day('(?:today|tonight)'), todayDateString],
   [day('(?:tom{1,2}or{1,2}ow|tmrw?|2mor(?:row|o))'), () => dateFromToday(1)],
   [day(`next\\s+(${WEEKDAY_BEGINNINGS})`), (word) => getNextDayOfWeekStr(weekdayOf(word))],
   [
@@ -93,14 +93,16 @@ const DATES: [pattern: RegExp, date: (word: string, words: string) => string | n
   ],
 ]
 
-/** The days that are named in a text, in their order there. */
-const findDates = (text: string) =>
-  DATES.flatMap(([pattern, dateOf]) =>
+/** The days that are named in a text, in their order there. Alone, "tonight" says more than the day. */
+function findDates(text: string) {
+  const dates = DATES.flatMap(([pattern, dateOf]) =>
     Array.from(text.matchAll(pattern), ({ index, 0: words, 1: word = words }) => {
       const date = dateOf(word, words)
       return date ? { index, words, date } : []
     }).flat(),
-  ).sort((one, other) => one.index - other.index)
+  )
+  return dates.every(({ words }) => /tonight$/i.test(words)) ? [] : dates.sort((one, other) => one.index - other.index)
+}
 
 /** "Away tomorrow until Friday", "from 2027-01-05 to 2027-01-09", "today or never" */
 const TO_ANOTHER_DAY = new RegExp(

@@ -42,9 +42,12 @@ function nextDayOfMonth({ day, weekday, name = weekday }: Record<string, string 
   return isThat ? next : null
 }
 
+/** On March 4, "Dispute the charge on March 2" isn't about next year. */
+const LONGEST_PLAN = 330
+
 function dayOfYear({ day, month, first, then, year }: Record<string, string | undefined>): string | null {
   const next = nextDayOfYear((month ?? first)!, (day ?? then)!)
-  if (!next || !year) return next
+  if (!next || !year) return next && next < dateFromToday(LONGEST_PLAN) ? next : null
   const date = year + next.slice(4)
   return date >= todayDateString() && addDaysToDate(date, 0) === date ? date : null
 }
@@ -130,7 +133,7 @@ const UNREAD_DATE = wordsFrom(
   String.raw`\d{4}([./-])\d{1,2}\2\d{1,2}`,
   String.raw`${DAY}\.(?:0?[1-9]|1[0-2])\.`,
   String.raw`(?:on|by|due)\s+\d{1,2}[./]\d{1,2}`,
-  String.raw`\d{1,2}/\d{1,2}(?=,?\s+(?:at\s+|from\s+)?\d)`,
+  String.raw`\d{1,2}/\d{1,2}(?=,?\s+(?:(?:at|from|@)\s+)?\d)`,
   String.raw`${DAY}${NTH}(?=[^\p{L}\p{N}]*(?:$|\s(?:at\s|from\s|of\s|\d)))`,
   String.raw`${MONTH}\s+(?:${DAY}${NTH}?(?:\s*[–-]\s*${DAY}${NTH}?)?|\d{4})`,
   String.raw`(?:${DAY}${NTH}?\s*[–-]\s*)?${DAY}${NTH}?\s+(?:of\s+)?${MONTH}`,
