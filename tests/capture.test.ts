@@ -78,7 +78,8 @@ test('a jot and a task that were not stored are there again after the end of the
   await openScratchpad()
   // The next thought is not glued to them.
   await yorv.type('buy rope')
-  expect(await yorv.page.getByRole('textbox', { name: 'Scratchpad' }).inputValue()).toBe('call Ann\nbuy rope')
+  const jot = yorv.page.getByRole('textbox', { name: 'Scratchpad' })
+  await expect.poll(() => jot.inputValue()).toBe('call Ann\nbuy rope')
   await yorv.press('Escape')
   expect(await (await taskField()).inputValue()).toBe('Half a task ')
 })

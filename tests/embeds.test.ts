@@ -78,10 +78,10 @@ test('a note shows the parts of others that it names, and two that embed each ot
   await expect.poll(() => widthOf('heron.svg')).toBe(70)
   const embedded = page.locator('.cm-note-embed-body')
   await expect.poll(() => embedded.nth(4).textContent()).toContain('Project plan')
-  const shown = await embedded.allTextContents()
-  expect(shown.slice(0, 4)).toEqual(['RisksRain', 'Ann and Ben', 'SummaryAll is well', 'Embedded note not found'])
+  const parts = async () => (await embedded.allTextContents()).slice(0, 4)
+  await expect.poll(parts).toEqual(['RisksRain', 'Ann and Ben', 'SummaryAll is well', 'Embedded note not found'])
   // The note itself is only named there.
-  expect(await embedded.nth(4).getByRole('button', { name: 'Start' }).count()).toBe(1)
+  await embedded.nth(4).getByRole('button', { name: 'Start' }).waitFor()
   await embedded.nth(4).locator('.cm-mermaid-rendered').waitFor()
 
   // What is written into it elsewhere appears.

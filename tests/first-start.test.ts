@@ -252,7 +252,10 @@ test('somebody who comes back to the first screen leaves nothing of the old vaul
     await yorv.press('Control+,')
     const shownVersion = yorv.page.getByText(version).first()
     const back = yorv.page.getByText('Return to Launch Screen')
-    if (!(await back.isVisible())) for (let tap = 0; tap < 5; tap++) await shownVersion.click()
+    await shownVersion.waitFor()
+    // The taps count together only if they come within two seconds.
+    const tap = (shown: HTMLElement) => Array.from({ length: 5 }, () => shown.click())
+    if (!(await back.isVisible())) await shownVersion.evaluate(tap)
     await back.click()
   }
   await returnToStart()

@@ -180,8 +180,9 @@ test('a tag that is chosen in the search shows its notes, also the second time',
     await yorv.press('Control+Shift+F')
     await page.getByRole('textbox', { name: 'Search vault' }).fill('#harb')
     await page.getByTitle('Scope vault to #harbour').click()
+    // The tree leaves once the notes with the tag are found.
+    await page.getByRole('treeitem', { name: 'House', exact: true }).waitFor({ state: 'detached' })
     await page.getByRole('complementary').getByText('Boat', { exact: true }).waitFor()
-    expect(await page.getByRole('treeitem', { name: 'House', exact: true }).count()).toBe(0)
   }
   await yorv.write('House.md', 'Lamps at the #harbour\n')
   await page.getByRole('complementary').getByText('House', { exact: true }).waitFor()

@@ -33,7 +33,7 @@ test('logging out ends the program, and what was typed before is saved by then',
   await yorv.openNote('Alpha', 'first')
   // Time stands still, so that nothing is saved only because some has passed.
   await yorv.page.clock.install()
-  await yorv.page.clock.pauseAt(Date.now() + 1000)
+  await yorv.page.clock.pauseAt(Date.now() + 60_000)
   await yorv.type('ibis ')
   await yorv.page.evaluate(() => dispatchEvent(new Event('blur')))
   await yorv.untilSaved('Alpha.md', 'ibis first\n')

@@ -38,7 +38,7 @@ test('notes reach another device, and go on doing so after a restart', async () 
 
   // Packed once, after the first pass, and never sent.
   const backups = join(a.vault, '.yorv/backups')
-  expect(readdirSync(backups)).toEqual([expect.stringMatching(/\.tar\.gz$/)])
+  await expect.poll(() => readdirSync(backups)).toEqual([expect.stringMatching(/\.tar\.gz$/)])
   const packed = (name: string) => execFileSync('tar', ['-xzOf', join(backups, readdirSync(backups)[0]!), `./${name}`])
   for (const [name, text] of Object.entries(NOTES)) expect(packed(name).toString()).toBe(text)
   const stored = await openStoredFiles(devices.service.folder, ACCOUNT.vaultPassword)

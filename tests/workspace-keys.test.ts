@@ -67,7 +67,7 @@ test('words typed right after the keys that open a field stand there, and not in
   for (const keys of ['Control+.', 'Control+Shift+N', 'Control+Shift+I', 'Control+Alt+t', 'Control+o', 'Control+p']) {
     await yorv.press(keys)
     await yorv.type('heron')
-    expect([keys, await inField()]).toEqual([keys, 'heron'])
+    await expect.poll(inField, { message: keys }).toBe('heron')
     await yorv.press('Escape')
     await yorv.untilWritingIn('second')
   }
@@ -190,7 +190,7 @@ test('words typed after a choice in the quick actions press nothing, and after E
   await page.getByRole('menuitem', { name: 'Diary' }).click()
   await yorv.type('slept well and long')
   await page.getByRole('button', { name: 'Open Today' }).waitFor()
-  expect(await yorv.read('Beta.md')).toBe('second heron')
+  await yorv.untilSaved('Beta.md', 'second heron')
 })
 
 test('the calculator takes what is typed once it opens, but nothing that is typed into the note', async () => {

@@ -8,13 +8,15 @@ test.each([
   ['refused', 'nothing else', { Text: '', 'Other text': '' }],
   ['failed', 'nothing else', { Text: '', 'Other text': '' }],
   ['refused', 'Other text', { Text: '', 'Other text': 'heron' }],
-])('what is typed for a field that is %s, after a click into %s', async (outcome, clicked, written) => {
+  // The field closes with the Enter.
+  ['opened', 'nothing else', { Text: 'heron', 'Other text': '' }, 'name\n'],
+])('typed for a field that is %s, after a click into %s: %o', async (outcome, clicked, written, name = '') => {
   await bench.show('core/focus/typed-ahead.fixture.tsx')
   const { page } = bench
   await page.getByLabel('Text', { exact: true }).click()
   await page.keyboard.press('F2')
   if (clicked !== 'nothing else') await page.getByLabel(clicked).click()
-  await page.keyboard.type('her')
+  await page.keyboard.type(`${name}her`)
   await page.evaluate((detail) => dispatchEvent(new CustomEvent('outcome', { detail })), outcome)
   await page.keyboard.type('on')
   const fields = () =>

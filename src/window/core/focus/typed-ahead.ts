@@ -252,6 +252,8 @@ class HeldKeys {
       else this.#play(next)
       // React draws what a key changes before the next key, which may be for a field that this one opens.
       await Promise.resolve()
+      // If the key has closed a field, the focus is led back to the text before.
+      await Promise.resolve()
     }
   }
 
