@@ -8,7 +8,7 @@ import { PNG } from 'pngjs'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import type { TrayItem } from '../types.ts'
-import { connectBus, type Bus, type Target } from './bus.ts'
+import { connectBus, hasOwner, type Bus, type Target } from './bus.ts'
 import { createSystem, type System } from './index.ts'
 import { createKeystore } from './keystore.ts'
 
@@ -186,10 +186,13 @@ test('waking from sleep is told, falling asleep is not', async () => {
     tell(false)
     expect(listener).toHaveBeenCalled()
   })
+  // Several may have been on their way. The bus passes on everything in its order.
+  await hasOwner(login, name)
   await delay(100)
   listener.mockClear()
   tell(true)
   tell(false)
+  await vi.waitFor(() => expect(listener).toHaveBeenCalled())
   await delay(100)
   expect(listener).toHaveBeenCalledTimes(1)
 })

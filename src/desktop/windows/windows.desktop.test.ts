@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { PDF_FORM_ENTERED } from '#shared/pdf-form-entered.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
-import type { DesktopWindow, WindowOptions } from '../types.ts'
+import type { DesktopWindow, Rect, WindowOptions } from '../types.ts'
 import { findBrowser } from './browser.ts'
 import { limitPage, serveOnce } from './foreign-page.ts'
 import { createWindows, type Windows } from './windows.ts'
@@ -208,7 +208,7 @@ test('Ctrl+W closes only the list that is open', async () => {
 })
 
 test('a page never leaves the program, nor opens windows', async () => {
-  const window = await show(windows, {})
+  const window = await show(windows, {}, { x: 100, y: 100 })
   const { port } = server.address() as AddressInfo
   const web = `http://web.localhost:${port}`
   // Runs as a user's click: only then may an embedded page navigate the whole window.
@@ -315,31 +315,21 @@ test('a PDF asks nothing and lets the keyboard go; its links lead to the web, bu
 
 test('the page moves and resizes its window while the button is down', async () => {
   const window = await show(windows, { minWidth: 300 }, { x: 100, y: 100 })
-  const drag = async (from: [number, number], to: [number, number], begin: () => void) => {
+  const drag = async (from: [number, number], to: [number, number], begin: () => void, bounds: Rect) => {
     xdotool('mousemove', ...from.map(String), 'mousedown', '1')
     begin()
-    await settle(60)
+    // The display answers one request after the other: by now the window knows where the drag has begun.
+    await display.pointer()
     xdotool('mousemove', ...to.map(String))
-    await settle(60)
-    xdotool('mouseup', '1')
-    await settle(60)
-    xdotool('mousemove', '5', '5')
+    await eventually(() => window.getBounds()).toEqual(bounds)
+    xdotool('mouseup', '1', 'mousemove', '5', '5')
     await settle()
-    return window.getBounds()
+    await eventually(() => window.getBounds()).toEqual(bounds)
   }
-  expect(await drag([200, 110], [260, 150], window.startMove)).toEqual({ x: 160, y: 140, width: 500, height: 400 })
-  expect(await drag([655, 535], [705, 555], () => window.startResize('bottom-right'))).toEqual({
-    x: 160,
-    y: 140,
-    width: 550,
-    height: 420,
-  })
-  expect(await drag([165, 300], [600, 300], () => window.startResize('left'))).toEqual({
-    x: 410,
-    y: 140,
-    width: 300,
-    height: 420,
-  })
+  await drag([200, 110], [260, 150], window.startMove, { x: 160, y: 140, width: 500, height: 400 })
+  const fromCorner = () => window.startResize('bottom-right')
+  await drag([655, 535], [705, 555], fromCorner, { x: 160, y: 140, width: 550, height: 420 })
+  await drag([165, 300], [600, 300], () => window.startResize('left'), { x: 410, y: 140, width: 300, height: 420 })
 })
 
 test('files dragged out arrive in another program with their paths', async () => {

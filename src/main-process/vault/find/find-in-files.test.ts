@@ -184,9 +184,14 @@ test('answers the first matches of a long list in its order, whichever files wer
 
 test('a cancel ends a pattern that never comes to an end, and keeps what was found', async () => {
   const cancel = new AbortController()
-  const filePaths = [note('found.md', 'aaa'), note('endless.md', `${'a'.repeat(40)}b`)]
+  const isToldOfMissing = new Promise<void>((resolve) => {
+    vi.spyOn(console, 'warn').mockImplementationOnce(() => resolve())
+  })
+  // The first file is so long that it is searched before the next one is read.
+  const found = note('found.md', `aaa${'\n'.repeat(70_000)}`)
+  const filePaths = [found, join(base, 'vault/missing.md'), note('endless.md', `${'a'.repeat(40)}b`)]
   const search = find({ query: '(a+)+$', useRegex: true, filePaths }, cancel.signal)
-  await new Promise((resolve) => setTimeout(resolve, 1500))
+  await isToldOfMissing
   const start = performance.now()
   cancel.abort()
   expect(await search).toMatchObject({ totalMatches: 1, wasCancelled: true })

@@ -4,7 +4,7 @@ import { screenBench } from '#tests/screen-bench/index.ts'
 import type { CronSchedule } from '#shared/channels/index.ts'
 
 const bench = screenBench()
-const now = Math.floor(Date.now() / 1000)
+const now = Date.parse('2027-01-06T11:00') / 1000
 const schedule: CronSchedule = {
   id: 'a',
   name: 'Morning note',
@@ -21,6 +21,7 @@ const schedule: CronSchedule = {
 }
 
 test('schedules are created, run, switched off and deleted', async () => {
+  await bench.page.clock.setFixedTime(now * 1000)
   let schedules: CronSchedule[] = []
   const { send } = await bench.show('features/automations/automations.tsx', {
     answers: {
