@@ -1,17 +1,10 @@
-import { readdirSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { type Devices, startDevices } from './sync-service/devices.ts'
+import { readableWords } from './sync-service/stored-notes.ts'
 import { ACCOUNT, openSettings, setVaultPassword, signUp } from './sync-service/sync-steps.ts'
 
 let devices: Devices
 afterEach(() => devices?.close())
-
-function holds(folder: string, text: string): boolean {
-  return readdirSync(folder, { recursive: true, withFileTypes: true }).some(
-    (entry) => entry.isFile() && readFileSync(join(entry.parentPath, entry.name)).includes(text),
-  )
-}
 
 test('without a keyring nothing of the session is stored, yet the account can be deleted', async () => {
   devices = await startDevices()
@@ -23,7 +16,7 @@ test('without a keyring nothing of the session is stored, yet the account can be
   expect(sessionToken).toMatch(/^[0-9a-f]{64}$/)
   await setVaultPassword(device)
   await device.page.getByRole('alert').getByText("Yorv cannot reach this device's secure storage").waitFor()
-  expect(holds(device.data, sessionToken)).toBe(false)
+  expect(readableWords(device.data, [sessionToken])).toEqual([])
 
   const settings = await openSettings(device, 'Account')
   await settings.getByRole('button', { name: 'Delete account' }).click()

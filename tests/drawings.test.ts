@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { readdir, readFile, rename } from 'node:fs/promises'
+import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import lzString from 'lz-string'
 import { PNG } from 'pngjs'
@@ -173,12 +173,7 @@ test('a stroke that the disk could not take is there after a power cut, beside w
   const away = join(yorv.folder, 'away')
   await rename(yorv.vault, away)
   await drawShape('d')
-  const copies = join(yorv.data, 'unsaved-texts')
-  await yorv.until('a copy of the whole shape', async () => {
-    // Not while it is written, under a hidden name.
-    const copy = (await readdir(copies)).find((name) => !name.startsWith('.'))
-    return copy && (await readFile(join(copies, copy), 'utf8')).includes('"width":120,')
-  })
+  await yorv.untilKept('"width":120,')
   await yorv.kill()
 
   await rename(away, yorv.vault)

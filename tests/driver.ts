@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { type Browser, chromium, type Locator, type Page } from 'playwright-core'
@@ -236,6 +236,17 @@ export class Driver {
       sql,
       params,
     ] as const)
+  }
+
+  /** Waits until these words have a copy that outlasts a kill, though their file doesn't hold them yet. */
+  async untilKept(...words: string[]): Promise<void> {
+    const folder = join(this.data, 'unsaved-texts')
+    await this.until(`a copy of ${words}`, async () => {
+      // Until a text has its own name, a kill takes it.
+      const names = (await readdir(folder)).filter((name) => !name.endsWith('.yorv-save'))
+      const texts = await Promise.all(names.map((name) => readFile(join(folder, name), 'utf8')))
+      return words.every((word) => texts.some((text) => text.includes(word)))
+    })
   }
 
   async untilSessionHolds(text: string): Promise<void> {

@@ -118,8 +118,9 @@ test('a link in a protected folder makes a protected note, or says that it can b
   await yorv.untilWritingIn('See')
   await link('Work/Plan').click()
   await page.getByText('it can be read without a password').waitFor()
-  const files = await readdir(yorv.vault, { recursive: true })
-  expect(files).toEqual(expect.arrayContaining(['Diary/Night.md.yorv-lock', 'Work/Plan.md']))
+  await expect
+    .poll(() => readdir(yorv.vault, { recursive: true }))
+    .toEqual(expect.arrayContaining(['Diary/Night.md.yorv-lock', 'Work/Plan.md']))
   await yorv.openNote('Day', 'See')
   await yorv.press('Control+Shift+c')
   await page.getByText('This new drawing is not in a protected folder').waitFor()

@@ -17,7 +17,7 @@ test('tabs follow a renamed note over a restart, and a deleted one stays deleted
   const name = yorv.page.getByRole('tree').getByRole('textbox', { name: 'Name' })
   await name.fill('Journey')
   await name.press('Enter')
-  await yorv.until('the new name', async () => existsSync(join(yorv.vault, 'Journey.md')))
+  await yorv.untilSessionHolds('Journey.md')
   await yorv.openNote('Boat', 'two', { inNewTab: true })
   await yorv.untilSessionHolds('Boat.md')
   await yorv.kill()

@@ -13,8 +13,8 @@ interface Board {
 const cards = (...texts: string[]) =>
   texts.map((text, at) => ({ id: text, type: 'text', text, x: 300 + at * 300, y: 200, width: 260, height: 170 }))
 const board = { type: 'yorv-brainstorm', version: 1, nodes: cards('Oak', 'Ash'), edges: [] }
-const read = async (name: string) => JSON.parse(await yorv.read(name)) as Board
-const textsIn = async (name: string) => (await read(name)).nodes.map(({ text }) => text).join()
+const textsIn = async (name: string) =>
+  (JSON.parse(await yorv.read(name)) as Board).nodes.map(({ text }) => text).join()
 const write = async (card: string, text: string) => {
   await yorv.page.getByRole('textbox').filter({ hasText: card }).click()
   await yorv.press('Control+a')
@@ -25,11 +25,11 @@ test('an open board keeps what others add, and follows its new name', async () =
   yorv = await Driver.start({ notes: { 'Brainstorms/Mind.brain': JSON.stringify(board) } })
   const { page } = yorv
   await yorv.runCommand('Open Brainstorm')
-  await write('Oak', 'Elm')
-  // Sync brings a card from another machine.
-  const stored = await read('Brainstorms/Mind.brain')
-  const nodes = [...stored.nodes, cards('', '', 'Fir')[2]]
-  await yorv.write('Brainstorms/Mind.brain', JSON.stringify({ ...stored, nodes }))
+  // Sync brings a card from another machine before this one has saved its own.
+  await yorv.whileStalled(async () => {
+    await write('Oak', 'Elm')
+    await yorv.write('Brainstorms/Mind.brain', JSON.stringify({ ...board, nodes: cards('Oak', 'Ash', 'Fir') }))
+  }, 'runtime:notes:write')
   await yorv.until('all cards', async () => (await textsIn('Brainstorms/Mind.brain')) === 'Elm,Ash,Fir')
   await page.getByRole('textbox').filter({ hasText: 'Fir' }).waitFor()
 

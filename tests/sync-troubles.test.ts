@@ -114,7 +114,7 @@ test('a backup that is put back into a synced vault deletes no newer note, here 
   devices = await startDevices()
   const [a, b] = await startPair(devices, notes)
   const backups = join(a.vault, '.yorv/backups')
-  const [archive] = await a.until('the backup', async () => readdirSync(backups).filter((name) => name.endsWith('.gz')))
+  const archive = await a.until('the backup', async () => readdirSync(backups).find((name) => name.endsWith('.gz')))
   await a.write('Plan.md', 'Running water and light.\n')
   await a.write('Roof.md', 'Slates.\n')
   await untilArrived(
@@ -125,7 +125,7 @@ test('a backup that is put back into a synced vault deletes no newer note, here 
 
   await a.quit()
   const kept = join(a.folder, 'backup.tar.gz')
-  renameSync(join(backups, archive!), kept)
+  renameSync(join(backups, archive), kept)
   for (const name of readdirSync(a.vault)) rmSync(join(a.vault, name), { recursive: true })
   execFileSync('tar', ['-xzf', kept, '-C', a.vault])
   await a.launch()

@@ -48,7 +48,7 @@ test('late tasks move to today together, and a task that can not be written come
   await page.getByRole('button', { name: 'Open Tasks' }).click()
   await page.getByRole('button', { name: 'All tasks' }).click()
   await page.getByRole('button', { name: 'Close Right Bar' }).click()
-  await page.getByRole('listitem').filter({ hasText: 'Door' }).waitFor()
+  await page.getByRole('region', { name: 'Overdue' }).getByText('5', { exact: true }).waitFor()
   await page.getByRole('button', { name: 'Select all' }).click()
   await page.getByRole('button', { name: 'Move 5 to today' }).click()
   await page.getByRole('toolbar', { name: 'Selected tasks' }).waitFor({ state: 'detached' })
@@ -73,9 +73,12 @@ test('tasks that were ticked right before the end are done in their notes', asyn
   yorv = await Driver.start({ notes: { ...notes, 'Rest.md': `- [ ] Sleep 📅 ${today}\n` } })
   const { page } = yorv
   await page.getByRole('button', { name: 'Open Tasks' }).click()
+  // The notes may still be being indexed.
+  await page.getByRole('region', { name: 'Overdue' }).getByText('20', { exact: true }).waitFor()
+  // Before the others, which leave the list one after the other and move its row.
+  await page.getByRole('listitem').filter({ hasText: 'Sleep' }).getByRole('checkbox', { name: 'Mark done' }).click()
   await page.getByRole('button', { name: 'Select all' }).click()
   await page.getByRole('toolbar', { name: 'Selected tasks' }).getByRole('button', { name: 'done' }).click()
-  await page.getByRole('listitem').filter({ hasText: 'Sleep' }).getByRole('checkbox', { name: 'Mark done' }).click()
   await yorv.quit()
   expect(await yorv.read('Rest.md')).toBe(`- [x] Sleep 📅 ${today} ✅ ${today}\n`)
   for (const name of names) expect(await yorv.read(name)).toBe(`- [x] Walk 📅 ${late} ✅ ${today}\n`)

@@ -1,4 +1,4 @@
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { Driver } from './driver.ts'
@@ -18,23 +18,9 @@ const hold = (channel: string) =>
     }
   }, channel)
 
-async function untilKept(words: string[]) {
-  const folder = join(yorv.data, 'unsaved-texts')
-  await yorv.until(
-    `a copy of ${words}`,
-    async () => {
-      // Until a text has its own name, a kill takes it.
-      const names = (await readdir(folder)).filter((name) => !name.endsWith('.yorv-save'))
-      const texts = await Promise.all(names.map((name) => readFile(join(folder, name), 'utf8')))
-      return words.every((word) => texts.some((text) => text.includes(word)))
-    },
-    10_000,
-  )
-}
-
 /** Ends the program by a kill once it has kept these words, and starts it again. */
 async function killAndStart(...words: string[]) {
-  await untilKept(words)
+  await yorv.untilKept(...words)
   await yorv.kill()
   await yorv.launch()
 }
@@ -85,7 +71,7 @@ test.each<[where: string, happens: () => Promise<unknown>, others: Record<string
   await yorv.press('Control+n')
   await field().waitFor()
   await yorv.type('Ibises\nThey wade.')
-  await untilKept(['Ibises', 'They wade.'])
+  await yorv.untilKept('Ibises', 'They wade.')
   await happens()
   for (const [name, text] of Object.entries(others)) await yorv.write(name, text)
   // The disk is still slow when the page begins anew.

@@ -161,13 +161,14 @@ test('a discarded recording comes back in the vault in which it was made', async
   await record()
   await page
     .getByRole('timer')
-    .getByText(/0:0[2-9]/)
+    .getByText(/0:(0[2-9]|[1-5])/)
     .waitFor()
   await yorv.press('Escape')
   const undo = page.getByRole('button', { name: 'Undo' })
-  await undo.waitFor()
-  await page.getByRole('button', { name: /^Switch vault/ }).click()
-  await page.getByRole('menuitem', { name: 'Open another vault...' }).click()
+  // Under the pointer it stays, however long the other vault takes to open.
+  await undo.hover()
+  await page.getByRole('button', { name: /^Switch vault/ }).dispatchEvent('click')
+  await page.getByRole('menuitem', { name: 'Open another vault...' }).dispatchEvent('click')
   await yorv.row('New').waitFor()
   await undo.click()
   await page.getByText('Voice note saved in “vault”, where it was recorded').waitFor()

@@ -15,7 +15,11 @@ test('a restart brings back the open notes, each where it was left', async () =>
   yorv = await Driver.start({ notes: { 'One.md': lines.join('\n\n') } })
   await yorv.openNote('One', 'Line 0.')
   await yorv.press(...Array<string>(5).fill('PageDown'))
-  const scrolled = () => yorv.page.locator('.cm-scroller').evaluate(({ scrollTop }) => scrollTop)
+  // The editor scrolls only with the frame that follows a key.
+  const scrolled = () =>
+    yorv.page
+      .locator('.cm-scroller')
+      .evaluate((box) => new Promise<number>((resolve) => requestAnimationFrame(() => resolve(box.scrollTop))))
   await expect.poll(scrolled).toBeGreaterThan(1000)
   const before = await scrolled()
   await yorv.press('Control+n')

@@ -62,10 +62,22 @@ function writings(word: string): string[] {
   return [word, bytes.toString('hex'), ...shifted]
 }
 
+/** The texts of all files of a folder. Programs may be changing it, so some may be gone when their turn comes. */
+const textsBelow = (folder: string): string[] =>
+  readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
+    const path = join(folder, entry.name)
+    try {
+      if (entry.isDirectory()) return textsBelow(path)
+      return entry.isFile() ? readFileSync(path, 'latin1') : []
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+      return []
+    }
+  })
+
 /** Returns those of the words that occur in the files of a folder. */
 export function readableWords(folder: string, words: string[]): string[] {
-  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
-  const contents = files.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'latin1').toLowerCase())
+  const contents = textsBelow(folder).map((text) => text.toLowerCase())
   return words.filter((word) =>
     [word, word.toLowerCase()]
       .flatMap(writings)
