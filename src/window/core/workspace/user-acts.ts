@@ -1,5 +1,6 @@
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import { finishBeforeLeaving } from '../lib/finish-before-leaving.ts'
 import { displayName } from '../note-files/note-titles.ts'
 import type { NoteChange } from '../note-files/rewrite-note.ts'
@@ -87,6 +88,9 @@ export function forgetProtectedActs(): void {
   undone = undone.filter(isOpen)
 }
 
+/** Several acts may concern the same file, and each needs it where the next one has left it. */
+const inTurn = createSerialQueue()
+
 async function turn({ changes, turnFiles }: UserAct, way: Turn): Promise<void> {
   if (turnFiles) return uiController.showToast(await turnFiles(way), 'info')
   // What has moved to another note stands there until it is back.
@@ -121,7 +125,7 @@ export function turnLastAct(way: Turn, shown?: ShownText): boolean {
   if (!act || (shown && shown.history.stepAt(way) > act.at)) return false
   if (act.textSince && act.textSince !== shown?.history.id) {
     // The text may take back what the act has done there.
-    if (shown) forgetActs()
+    if (shown) done = []
     return false
   }
   from.pop()
@@ -130,7 +134,8 @@ export function turnLastAct(way: Turn, shown?: ShownText): boolean {
   // Those words have been taken back, too.
   act.textSince = undefined
   if (shown && isStepOf(shown.note, act.changes, way)) return false
-  act.work = finishBeforeLeaving(act.work.then(() => turn(act, way))).catch((error) =>
+  const { work } = act
+  act.work = finishBeforeLeaving(inTurn(() => work.then(() => turn(act, way)))).catch((error) =>
     uiController.showToast(`Could not ${way} the last change: ${errorText(error)}`, 'error'),
   )
   return true

@@ -55,4 +55,9 @@ test('each text undoes its own words, and nothing is undone while no text has th
   await name.focus()
   await keyboard.press('Control+z')
   expect([await page.title(), ...(await texts())]).toEqual(['false', '', 'Woods'])
+  // Whoever writes a password means no act from before.
+  await page.getByLabel('Password').focus()
+  await keyboard.type('oak')
+  await keyboard.press('Control+z')
+  expect(await page.title()).toBe('true')
 })

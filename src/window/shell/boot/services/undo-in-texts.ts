@@ -1,4 +1,4 @@
-import { isCommandPress, shortcutKeyOf } from '#shared/shortcut-key.ts'
+import { turnOf } from '#shared/shortcut-key.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 
@@ -124,13 +124,16 @@ export function undoInTexts(): void {
   // The browser sends no event for a redo, since it has undone nothing itself.
   addEventListener('keydown', (event) => {
     const field = fieldOf(event.target)
-    const key = shortcutKeyOf(event)
-    if (!field || event.defaultPrevented || event.altKey || !isCommandPress(event)) return
-    if (key !== 'z' && (key !== 'y' || event.shiftKey)) return
+    const way = turnOf(event)
+    if (!way || event.defaultPrevented) return
+    // The browser can't select in these. Whoever writes a password doesn't mean what they did to a note before.
+    if (event.target instanceof HTMLInputElement && /^(?:password|email)$/.test(event.target.type))
+      event.preventDefault()
+    if (!field) return
     // Then the key is for what has the field, such as a board.
     if (editsOf(field).isEmpty) return
     event.preventDefault()
-    editsOf(field).travel(key === 'y' || event.shiftKey)
+    editsOf(field).travel(way === 'redo')
   })
   // For menus, and for all elements that are no such fields. The key press itself is not cancelled for those, since drawings
   // and shortcuts use it.
