@@ -110,6 +110,8 @@ export function readSecondPress(event: KeyboardEvent): void {
 
 /** Whether the key is really held, for what several quick presses are meant for. */
 export const isHeld = (event: KeyboardEvent): boolean => event.repeat && !quickPresses.has(event.timeStamp)
+/** The same for commands that don't get the event. */
+export const isKeyHeld = (): boolean => lastKey !== null && isHeld(lastKey)
 
 let keyBefore: KeyboardEvent | null = null
 

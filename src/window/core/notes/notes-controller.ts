@@ -427,6 +427,8 @@ function createNotesController(options: NotesControllerOptions) {
       const isUsual = open && !content && (targetDirectory || defaultLocation === 'root')
       const path = isUsual && vaultPath ? likelyPath(vaultPath, title, targetDirectory) : null
       const request = { ...options }
+      // Ctrl+Z doesn't take back a new note, so it must not take back what was done before.
+      if (open) forgetActs()
       const making = path ? showAndCreate(path, request) : createNote(request)
       if (open) holdFirstWords(making, request, path !== null, controller.giveName)
       return making

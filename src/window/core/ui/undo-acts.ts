@@ -1,4 +1,5 @@
 import { turnOf } from '#shared/shortcut-key.ts'
+import { isHeld } from '../focus/second-press.ts'
 import { turnLastAct } from '../workspace/user-acts.ts'
 
 /**
@@ -8,7 +9,7 @@ import { turnLastAct } from '../workspace/user-acts.ts'
 export function undoActsByKey(): () => void {
   const press = (event: KeyboardEvent) => {
     const way = event.defaultPrevented ? undefined : turnOf(event)
-    if (way && turnLastAct(way)) event.preventDefault()
+    if (way && turnLastAct(way, isHeld(event))) event.preventDefault()
   }
   addEventListener('keydown', press)
   return () => removeEventListener('keydown', press)

@@ -15,7 +15,13 @@ test('acts on the same file are taken back and done again one after the other, h
     })
   await act('move')
   await act('rename')
-  expect([turnLastAct('undo'), turnLastAct('undo'), turnLastAct('redo')]).toEqual([true, true, true])
+  // A held key leaves them alone.
+  expect(turnLastAct('undo', true)).toBe(true)
+  expect([turnLastAct('undo', false), turnLastAct('undo', false), turnLastAct('redo', false)]).toEqual([
+    true,
+    true,
+    true,
+  ])
   await untilFinished()
   expect(steps).toEqual(['undo rename', 'done', 'undo move', 'done', 'redo move', 'done'])
 })
@@ -25,6 +31,10 @@ test('one Ctrl+Z too many in a text leaves what can be done again', async () => 
   await asFileAct(Promise.resolve(true), async () => 'a')
   typedIn(elsewhere.history)
   await asFileAct(Promise.resolve(true), async () => 'b')
-  expect([turnLastAct('undo', here), turnLastAct('undo', here), turnLastAct('redo', here)]).toEqual([true, false, true])
+  expect([
+    turnLastAct('undo', false, here),
+    turnLastAct('undo', false, here),
+    turnLastAct('redo', false, here),
+  ]).toEqual([true, false, true])
   await untilFinished()
 })

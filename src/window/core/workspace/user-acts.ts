@@ -117,9 +117,9 @@ function isStepOf(note: ShownText['note'], [change, ...others]: readonly NoteCha
 
 /**
  * Takes back or repeats what the user did last, if that was such an act. Returns false if the editor that calls this has to
- * do it in its own history.
+ * do it in its own history. A held key stops before an act: who goes back in a text must not move files unawares.
  */
-export function turnLastAct(way: Turn, shown?: ShownText): boolean {
+export function turnLastAct(way: Turn, isKeyHeld: boolean, shown?: ShownText): boolean {
   const [from, to] = way === 'undo' ? [done, undone] : [undone, done]
   const act = from.at(-1)
   if (!act || (shown && shown.history.stepAt(way) > act.at)) return false
@@ -128,6 +128,7 @@ export function turnLastAct(way: Turn, shown?: ShownText): boolean {
     if (shown) done = []
     return false
   }
+  if (isKeyHeld) return true
   from.pop()
   to.push(act)
   act.at = nextMoment()
