@@ -1,4 +1,5 @@
 import { mergeBoardTexts } from '#shared/brainstorm/index.ts'
+import { newWordsIn } from '#shared/notes/index.ts'
 import { isBoardPath, isProtectionManifestPath, pathDirName, toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import { ancestorOf, decodeSyncText, isSyncTextFile } from '#shared/sync/file-metadata.ts'
 import { mergeFolderKeys } from '#shared/sync/merge-folder-keys.ts'
@@ -68,8 +69,9 @@ export async function settleConflict(
   const keys = isProtectionManifestPath(path) ? mergeFolderKeys(local.content, remote.content) : null
   if (keys) return keys === remote.content ? publishRemote(context, file, log) : publishMerged(context, file, keys, log)
 
-  const merged = context.keepBoth || isUnproven ? null : mergeVersions(file, local)
-  if (merged) return publishMerged(context, file, merged, log)
+  const merged = context.keepBoth || isUnproven ? null : mergeVersions(file, local, conflict.protectedText)
+  if (merged)
+    return publishMerged(context, file, merged, log, conflict.protectedText === undefined ? 'auto_merge' : 'new_words')
 
   const isText = isSyncTextFile(path) && [local, remote].every(({ content }) => decodeSyncText(content) !== null)
   const keepsLocal =
@@ -229,9 +231,15 @@ async function publishRemote(context: ConflictContext, file: ConflictFile, log: 
 }
 
 /** Null when both sides changed the same lines, and for files that can't be merged. */
-function mergeVersions({ path, blobId, row, remote }: ConflictFile, local: Version): Uint8Array | null {
+function mergeVersions(
+  { path, blobId, row, remote }: ConflictFile,
+  local: Version,
+  protectedText?: string,
+): Uint8Array | null {
   const [localText, remoteText] = [decodeSyncText(local.content), decodeSyncText(remote.content)]
   if (localText === null || remoteText === null) return null
+  const words = protectedText === undefined || !isSyncTextFile(path) ? null : newWordsIn(localText, protectedText)
+  if (words !== null) return new TextEncoder().encode(words ? `${remoteText.trimEnd()}\n${words}` : remoteText)
   // Another file may have taken the name: what this one was says nothing of its changes.
   const ancestor = row?.blob_id === blobId ? row.ancestor_content : null
   if (isBoardPath(path)) {
@@ -248,12 +256,13 @@ async function publishMerged(
   file: ConflictFile,
   content: Uint8Array,
   log: ResolutionLog,
+  source: 'auto_merge' | 'new_words' = 'auto_merge',
 ): Promise<boolean> {
   const { path, blobId, local, remote } = file
   const row = rowOf(context, file, contentHash(content), 'pending_upload')
   if (row.local_hash === local?.hash) await upsertSyncStateRow(context.db, row)
   else if (await publish(context, file, content, row, MERGE_NOT_COMMITTED))
-    log.localFileChanges.push({ path, action: 'changed', source: 'auto_merge' })
+    log.localFileChanges.push({ path, action: 'changed', source })
   else return false
   log.autoMerged.push(path)
   log.report(path, {

@@ -47,5 +47,12 @@ export async function keepNewWords(
     kept.add(path)
   }
   leaveOut(plan, (path) => kept.has(path))
+  // The other device has left the new words that it knew of in a note of the same name.
+  for (const conflict of plan.conflicts) {
+    const row = await getSyncStateRow(db, conflict.path, vaultId)
+    const isReplaced = row && row.blob_id !== conflict.blobId && row.ancestor_content !== null
+    if (isReplaced && (await isNewSince(otherFormPath(conflict.path), row)))
+      conflict.protectedText = row.ancestor_content!
+  }
   return kept
 }

@@ -205,6 +205,8 @@ export interface PlannedConflict {
   wrappedDek?: Uint8Array | null
   /** The service has damaged the metadata. The content may be an older one, so nothing here gives way to it. */
   isUnproven?: true
+  /** The last common text of a note that another device has protected since: its words must not stay readable. */
+  protectedText?: string
 }
 
 /** A second blob at the path of another one, with other content. */

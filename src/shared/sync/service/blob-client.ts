@@ -159,6 +159,8 @@ export function createSyncServiceClient(access: ServiceAccess, vaultId: string |
     listManifest,
     downloadBlob: async (blobId, signal) =>
       toBlob(await askJson<BlobAnswer>('GET', `/api/blobs/${part(blobId)}`, { signal, headers: leaseHeaders() })),
+    downloadVersion: async (blobId, version, signal) =>
+      toBlob(await askJson<BlobAnswer>('GET', `/api/blobs/${part(blobId)}/versions/${version}`, { signal })),
     async uploadBlob(blobId, ciphertext, encryptedMetadata, prevVersion, signal, pathFingerprint) {
       vaultUrl()
       const body = {
@@ -301,7 +303,5 @@ export function createSyncServiceClient(access: ServiceAccess, vaultId: string |
         createdAt,
       }))
     },
-    downloadVersion: async (blobId: string, version: number): Promise<DownloadedBlob> =>
-      toBlob(await askJson<BlobAnswer>('GET', `/api/blobs/${part(blobId)}/versions/${version}`)),
   }
 }

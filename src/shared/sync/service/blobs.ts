@@ -50,6 +50,7 @@ export interface DownloadedBlob {
 export interface BlobTransport {
   listManifest(since?: number, signal?: AbortSignal): Promise<ManifestPage>
   downloadBlob(blobId: string, signal?: AbortSignal): Promise<DownloadedBlob>
+  downloadVersion(blobId: string, version: number, signal?: AbortSignal): Promise<DownloadedBlob>
   /** Version 0 stands for a blob that the service doesn't have yet. */
   uploadBlob(
     blobId: string,
