@@ -1,16 +1,13 @@
 import Database from 'better-sqlite3'
-import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { isDamage } from './file-failures.ts'
+import { existsSync, renameSync, rmSync } from 'node:fs'
+import { isDamage, markOf } from './file-failures.ts'
 import { salvage } from './salvage.ts'
 import type { Connection } from './types.ts'
 import { isTableSound, WORD_INDEX_TABLES } from './word-index.ts'
 
-const markOf = (file: string) => `${file}-suspect`
 /** The new file, until everything that could be read of the damaged one is in it. */
 const renewedOf = (file: string) => `${file}-renewed`
 
-/** Has the next start look through the file, which takes too long for every start. */
-export const suspectDamage = (file: string) => writeFileSync(markOf(file), '')
 export const clearSuspicion = (file: string) => rmSync(markOf(file), { force: true })
 
 /** The word index is left out, since it is built again while the program runs. */

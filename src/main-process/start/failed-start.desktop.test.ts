@@ -14,10 +14,12 @@ const isShown = (title: string) => {
 
 test.each([
   ['a full disk', 'SQLITE_IOERR_SHMSIZE', 'The disk is full'],
+  ['a damaged index', 'SQLITE_CORRUPT', 'The index is damaged'],
   ['anything else', 'SQLITE_CANTOPEN', 'Yorv could not start'],
 ])('a window tells of %s, and nothing stays behind', async (_case, code, title) => {
   const folder = tempFolder()
   vi.stubEnv('TMPDIR', folder)
+  vi.stubEnv('YORV_TEST_USER_DATA_PATH', folder)
   const profiles = () => readdirSync(folder).filter((name) => name.startsWith('yorv-'))
   let end!: () => void
   const shown = showFailedStart(Object.assign(new Error('<b>'), { code }), new Promise((resolve) => (end = resolve)))

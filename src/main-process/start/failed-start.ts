@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { findBrowser, startBrowser } from '#desktop/windows/browser.ts'
-import { isFull } from '../database/file-failures.ts'
+import { isDamage, isFull, suspectDamage } from '../database/file-failures.ts'
 import { dataFolder, programFolder } from '../folders.ts'
 
 /** What a browser needs for one small page. */
@@ -33,6 +33,12 @@ function describe(error: unknown): { title: string; text: string; detail: string
     return {
       title: 'The disk is full',
       text: 'Yorv needs some room for its index in the folder below. Your notes are untouched. Free some space on its disk, then start Yorv again.',
+      detail: dataFolder(),
+    }
+  if (isDamage(error))
+    return {
+      title: 'The index is damaged',
+      text: 'Your notes are untouched. Start Yorv again: it will make a new index from them. The old one stays in the folder below.',
       detail: dataFolder(),
     }
   return {
@@ -66,6 +72,8 @@ function pageOf(error: unknown): string {
 
 /** Says in a window why the program can't start, and ends when that is closed. Without a display only the log tells. */
 export async function showFailedStart(error: unknown, closing: Promise<void>): Promise<void> {
+  // Otherwise each later start would fail, too.
+  if (isDamage(error)) suspectDamage(join(dataFolder(), 'yorv.db'))
   const executable = findBrowser()
   const profile = process.env.DISPLAY && executable ? findRoom() : null
   if (!executable || !profile) return
