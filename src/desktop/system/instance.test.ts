@@ -120,3 +120,14 @@ test('while the program is open on another computer, a start says where, and lat
   utimesSync(lock, overMinuteAgo, overMinuteAgo)
   expect(await claimInstance(folder, launch('a.md'), () => {})).toBe('first')
 })
+
+test('a program hears that another computer has taken over while this one was asleep', async () => {
+  const folder = newFolder()
+  vi.useFakeTimers({ toFake: ['setInterval'] })
+  const onLost = vi.fn()
+  await claimInstance(folder, launch('a.md'), () => {}, onLost)
+  writeFileSync(join(folder, 'instance.lock'), '1\n:0\nharbour')
+  vi.advanceTimersByTime(20_000)
+  await vi.waitFor(() => expect(onLost).toHaveBeenCalledOnce())
+  vi.useRealTimers()
+})

@@ -95,16 +95,16 @@ function assertNotElsewhere(lock: string): void {
 }
 
 /** Shows other computers that this one uses the data folder. `own` is what it has written into the lock file. */
-function showLife(lock: number, path: string, own: string): void {
+function showLife(lock: number, path: string, own: string, onLost: () => void): void {
   async function show() {
     const holder = await readFile(path, 'utf8').catch(() => '')
     // Written and closed, so that a network disk hears of it and sets the time itself.
     if (!holder) return
     if (holder === own) return writeFile(path, own, { flag: 'r+' }).catch(() => {})
-    // This computer was asleep, and another one has taken over. Two programs would damage the index.
+    // This computer was asleep.
     clearInterval(timer)
     console.error(`[Main] Yorv was opened on another computer (${partOf(holder, 2)})`)
-    process.kill(process.pid, 'SIGTERM')
+    onLost()
   }
   const timer = setInterval(() => void show(), SIGN_OF_LIFE).unref()
   // Emptied, the file would need room again, and a full disk would let no program start.
@@ -128,12 +128,13 @@ function forgetDying(folder: string, lock: string, socket: string): void {
 /**
  * Lets only one process at a time use the data folder. A later process passes its arguments to the first one and should
  * end at once. If the first process is about to end, its `onArguments` returns false, and the later process waits until
- * it can take over.
+ * it can take over. `onLost` is called if another computer has taken over the folder: two programs would damage the index.
  */
 export async function claimInstance(
   folder: string,
   launch: LaunchArguments,
   onArguments: (launch: LaunchArguments) => boolean | void,
+  onLost: () => void = () => {},
 ): Promise<'first' | 'handed over'> {
   mkdirSync(folder, { recursive: true })
   const [ownSocket, inFolder] = [sessionSocket(folder), folderSocket(folder)]
@@ -153,7 +154,7 @@ export async function claimInstance(
       if (lockFile(lock)) {
         const own = [process.pid, ownDisplay(), hostname(), ownSocket].join('\n')
         ftruncateSync(lock, writeSync(lock, own))
-        showLife(lock, lockPath, own)
+        showLife(lock, lockPath, own, onLost)
         // A socket that a crash left behind.
         const place = ownSocket || inFolder
         rmSync(place, { force: true })

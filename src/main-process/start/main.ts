@@ -10,6 +10,8 @@ const isTest = Boolean(process.env.YORV_TEST_VAULT_PATH)
 /** Arguments of later starts, which wait until the program is loaded. */
 const waiting: LaunchArguments[] = []
 let take = (later: LaunchArguments): boolean | void => void waiting.push(later)
+/** Called if another computer has taken over the data folder. */
+let giveWay = (): void => void process.kill(process.pid, 'SIGKILL')
 
 /**
  * Lets waiting requests be answered. This takes two turns of the event loop, since only the second one handles requests
@@ -33,7 +35,14 @@ async function loadProgram() {
 async function start() {
   const folder = openDataFolder()
   const launch = await withoutSilent({ cwd: process.cwd(), argv: process.argv.slice(2) })
-  const claimed = isTest ? 'first' : await claimInstance(folder, launch, (later) => take(later))
+  const claimed = isTest
+    ? 'first'
+    : await claimInstance(
+        folder,
+        launch,
+        (later) => take(later),
+        () => giveWay(),
+      )
   if (claimed === 'handed over') {
     console.log('[Main] Yorv is already running; handing off to it and quitting.')
     tellUnopened(launch, false)
@@ -68,4 +77,5 @@ const program = await start().catch(async (error: unknown) => {
   process.exit(1)
 })
 take = program.handleLaunch
+giveWay = program.giveWay
 for (const later of waiting) program.handleLaunch(later)

@@ -31,12 +31,15 @@ export interface Program extends Core {
 export async function startProgram(launch: LaunchArguments, firstWindow: FirstWindow) {
   const { desktop, server, hungWindow } = firstWindow
   const { move, done } = firstWindow.home
+  let isIndexLost = false
   const quitting = createLeaving({
     saveTexts: (saving) => saveTexts(program, saving),
     mayLoseTexts: (signal) => mayLoseTexts(program, signal),
     mayLeaveUnfinished: (...question) => mayLeaveUnfinished(program, ...question),
     stay: () => void waitAgain(program.context),
     async end() {
+      // Closing the index would write into it.
+      if (isIndexLost) process.kill(process.pid, 'SIGKILL')
       // The steps end the processes that know it.
       const isDiskSilent = isAnySilent()
       await runSteps(quitSteps(program), LONGEST_QUIT_STEP)
@@ -117,6 +120,12 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
       createNamedFolder(later)
       shell.openArguments(later)
       return true
+    },
+    /** Saves the notes and ends, but leaves the index alone: another computer uses it now. */
+    giveWay(): void {
+      isIndexLost = true
+      context.index.getDb().pragma('query_only = ON')
+      void quitting.leave('system')
     },
   }
 }
