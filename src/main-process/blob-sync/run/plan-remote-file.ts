@@ -102,8 +102,8 @@ async function lastSyncedText(
 }
 
 /**
- * What another device has written in a file that was protected here: only the new words may be readable. Returns null if
- * they can't be told from the older ones.
+ * What another device has written in a note that was protected here: only the new words may be readable. Returns null if
+ * there are none. Where they can't be told from the older ones, as in a picture, all is kept.
  */
 async function withoutOlderWords(
   { options }: Planner,
@@ -111,11 +111,12 @@ async function withoutOlderWords(
   received: RemoteContent,
 ): Promise<RemoteContent | null> {
   const path = row.file_path
-  if (!options.protectedPaths.has(path) || options.restoreLocallyPaths.has(path)) return received
-  const text = isSyncTextFile(path) ? decodeSyncText(await received.read()) : null
+  const isProtected = options.protectedPaths.has(path) && !options.restoreLocallyPaths.has(path)
+  const text = isProtected && isSyncTextFile(path) ? decodeSyncText(await received.read()) : null
   const older = text === null ? null : await lastSyncedText(options, row)
-  const words = text !== null && older !== null && newWordsIn(text, older)
-  if (!words) return null
+  const words = text === null || older === null ? null : newWordsIn(text, older)
+  if (words === null) return received
+  if (words === '') return null
   const bytes = new TextEncoder().encode(words)
   return options.spool.put(bytes, contentHash(bytes))
 }

@@ -620,24 +620,21 @@ test('who goes on writing while the words sent before are taken out of a protect
   }
 })
 
-test('a file that was protected here while another device changed it is a question if its new words can not be told', async () => {
+test('what another device has made of a file that was protected here stays if it is new, and is a question if not', async () => {
   for (const name of ['Plan.png', 'Diary.md', 'b.md', 'c.md', 'd.md']) a.write(`/${name}`, `old ${name}`)
   await syncBoth()
   b.write('/Plan.png', 'new')
   b.write('/Diary.md', 'old')
   await protect(a, '/Plan.png', '/Diary.md')
   await b.sync()
-  expect((await a.sync()).deletionDecisions.pendingCount).toBe(2)
-  const files = ['/Diary.md.yorv-lock', '/Plan.png.yorv-lock', '/b.md', '/c.md', '/d.md']
-  expect(visibleFiles(a)).toEqual(files)
-  const binding = { localVaultPath: a.vaultDir, remoteVaultId: 'cloud' }
-  const choose = (...given: ['propagate-deletion' | 'restore-locally', string]) =>
-    deletionDecisionStore.requestResolution(a.db, binding, 'local-to-cloud', given[0], [given[1]])
-  await choose('propagate-deletion', '/Diary.md')
-  await choose('restore-locally', '/Plan.png')
-  await syncBoth(2)
-  for (const device of [a, b]) expect(visibleFiles(device)).toEqual([...files, '/Plan.png'].sort())
+  expect((await a.sync()).deletionDecisions.pendingCount).toBe(1)
   expect(a.read('/Plan.png')).toBe('new')
+  expect(a.read('/Diary.md')).toBeNull()
+  const binding = { localVaultPath: a.vaultDir, remoteVaultId: 'cloud' }
+  await deletionDecisionStore.requestResolution(a.db, binding, 'local-to-cloud', 'propagate-deletion', ['/Diary.md'])
+  await syncBoth(2)
+  const files = ['/Diary.md.yorv-lock', '/Plan.png', '/Plan.png.yorv-lock', '/b.md', '/c.md', '/d.md']
+  for (const device of [a, b]) expect(visibleFiles(device)).toEqual(files)
   expect((await a.sync()).deletionDecisions.pendingCount).toBe(0)
 })
 
