@@ -34,5 +34,5 @@ test('the calendar tells when days cannot be read or opened, and tries again', a
   bridge.writeNoteText = writeNoteText
   await page.keyboard.press('Escape')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
-  expect(await trigger.evaluate((button) => button === document.activeElement)).toBe(true)
+  await expect.poll(() => trigger.evaluate((button) => button === document.activeElement)).toBe(true)
 })

@@ -231,7 +231,7 @@ test('Enter waits for the note that was asked for, also for one that the index h
   await field.fill('ropes')
   await page.keyboard.press('Enter')
   await page.getByText('Closed').waitFor()
-  expect(await page.title()).toBe('/vault/Work/Harbour.md')
+  await expect.poll(() => page.title()).toBe('/vault/Work/Harbour.md')
 })
 
 test('right after a start, Enter waits for the note with the typed name', async () => {

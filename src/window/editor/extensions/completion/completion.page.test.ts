@@ -229,11 +229,9 @@ test('a task of another note moves to where it is asked for', async () => {
 
   await type('|', '{{task:', { tasks, saves: false })
   await choose('pay')
+  await expect.poll(bench.text).toBe('- [/] pay P2|')
   await bench.page.waitForTimeout(100)
-  expect([await bench.text(), await bench.page.evaluate(() => window.completion.files.get('/v/source.md'))]).toEqual([
-    '- [/] pay P2|',
-    '- [ ] pay P2',
-  ])
+  expect(await source()).toBe('- [ ] pay P2')
 })
 
 test('the emoji that were used come first among equals', () => {

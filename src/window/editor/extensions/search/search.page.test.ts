@@ -127,10 +127,9 @@ test('a match far away comes to the middle', async () => {
   await bench.open(`|${'line\n\n'.repeat(3000)}needle${'\n\nline'.repeat(3000)}`, editor)
   await bench.page.keyboard.press('Control+f')
   await bench.page.keyboard.type('needle')
-  await bench.page.waitForTimeout(200)
-  const place = await bench.run((view) => view.coordsAtPos(view.state.selection.main.from)!.top / view.dom.clientHeight)
-  expect(place).toBeGreaterThan(0.4)
-  expect(place).toBeLessThan(0.6)
+  const place = () =>
+    bench.run((view) => (view.coordsAtPos(view.state.selection.main.from)?.top ?? 0) / view.dom.clientHeight)
+  await expect.poll(async () => Math.abs((await place()) - 0.5)).toBeLessThan(0.1)
 })
 
 test('the editor keeps its own keys', async () => {

@@ -244,7 +244,8 @@ test('"due:" fills in tomorrow', async () => {
     await bench.page.waitForTimeout(30)
     return bench.text()
   }
-  expect(await type('- [ ] a |')).toBe(`- [ ] a due:${addDaysToDate(today, 1)}|`)
+  await type('- [ ] a |')
+  await expect.poll(bench.text).toBe(`- [ ] a due:${addDaysToDate(today, 1)}|`)
   expect(await type('* [ ] a |')).toBe('* [ ] a due:|')
   expect(await type('- [ ] a |b')).toBe('- [ ] a due:|b')
   expect(await type('- [ ] a | b')).toBe('- [ ] a due:| b')

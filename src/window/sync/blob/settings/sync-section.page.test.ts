@@ -108,10 +108,12 @@ test('held deletions are decided for all files or for one', async () => {
   await button('Keep /Peas.md locally').click()
   await button('Apply deletion locally').click()
   const one = { ...decision, paths: ['/Peas.md'], pathCount: 1 }
-  expect(await asked()).toEqual([
-    `resolveDeletionDecision ${JSON.stringify([one, 'keep-locally-and-restore-cloud'])}`,
-    `resolveDeletionDecision ${JSON.stringify([decision, 'apply-deletion-locally'])}`,
-  ])
+  await expect
+    .poll(asked)
+    .toEqual([
+      `resolveDeletionDecision ${JSON.stringify([one, 'keep-locally-and-restore-cloud'])}`,
+      `resolveDeletionDecision ${JSON.stringify([decision, 'apply-deletion-locally'])}`,
+    ])
   expect(await accessibilityFaults(page)).toEqual([])
 })
 
