@@ -10,8 +10,7 @@ const BEFORE_DUE_DATE = new RegExp(String.raw`^\s*- ${taskBox('[ /xX>]')}.*\bdue
  * The beginning of another day, or of words, as in "Pay what is due: rent". Other fields and tags may follow the date that was
  * filled in, and a "T" adds a time to it.
  */
-const OTHER_WORDS =
-  /^(?!T(?:\d|$))(?:[\p{L}\p{N}\p{Sc}\p{Sm}\p{Pi}\p{Ps}"'*_`]|[ \t]+[^\s#@!^\p{Extended_Pictographic}])/u
+const OTHER_WORDS = /^(?!T(?:\d|$))[ \t]*[\p{L}\p{N}\p{Sc}\p{Sm}\p{Pi}\p{Ps}"'*_`]/u
 
 const setFilledDay = StateEffect.define<TextRange>()
 

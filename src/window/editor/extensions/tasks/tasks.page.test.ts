@@ -263,6 +263,7 @@ const paste = (text: string) =>
 test.each([
   [' #home', ' due:TOMORROW #home|'],
   [', b', ', b| due:TOMORROW'],
+  [' - b', ' due:TOMORROW - b|'],
   ['T10:00 b', ' due:TOMORROWT10:00 b|'],
   [' rent or gas', ' due: rent or gas|'],
   [' $500', ' due: $500|'],
