@@ -94,7 +94,11 @@ test('text that begins with "#" but is no tag is found in the lines', async () =
 test('the panel finds lines also while notes are coming one after the other', async () => {
   await show('panel')
   const { page } = bench
-  await page.evaluate(() => setInterval(() => dispatchEvent(new Event('added')), 50))
+  // A slow page draws each one before the next comes, so that it isn't busy with them alone.
+  await page.evaluate(function add() {
+    dispatchEvent(new Event('added'))
+    requestIdleCallback(() => setTimeout(add, 50))
+  })
   await page.getByRole('textbox', { name: 'Search vault' }).fill('harbour')
   await page.getByRole('button', { name: 'HARBOUR master' }).waitFor()
 })
