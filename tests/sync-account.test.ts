@@ -58,8 +58,12 @@ test('whoever opens the sign-up link after closing Yorv signs in with the new pa
   await yorv.quit()
   const { link } = service.mails().at(-1)!
   service.confirm(link)
-  await yorv.launch([link])
+  const { page } = yorv
+  const launching = yorv.launch([link])
+  // On a slow machine, the message has gone before the window takes keys.
+  await yorv.until('the new window', async () => yorv.page !== page)
   await yorv.page.getByText('Your new account is ready. Sign in with its password.').waitFor()
+  await launching
   await signIn(yorv)
 
   await yorv.quit()
