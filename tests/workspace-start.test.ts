@@ -126,7 +126,9 @@ test('a note from outside brings its folder along, and so does a folder', async 
     .waitFor()
   await yorv.quit()
   await yorv.launch([join(yorv.folder, 'Away', 'Notes')])
-  expect([existsSync(join(yorv.folder, 'Away')), yorv.log]).toEqual([false, expect.stringContaining("isn't there")])
+  // The window may be drawn before the program has looked for the folder.
+  await expect.poll(() => yorv.log).toContain("isn't there")
+  expect(existsSync(join(yorv.folder, 'Away'))).toBe(false)
   await yorv.quit()
 
   // What can't be opened is named, and the last vault opens.
