@@ -30,7 +30,8 @@ let faults: Record<string, string[]>
 beforeEach(() => void (faults = {}))
 afterEach(() => yorv?.close())
 
-async function look(screen: string, within?: string) {
+async function look(screen: string, within = 'body') {
+  await yorv.page.locator(within).waitFor()
   const found = await accessibilityFaults(yorv.page, within)
   if (found.length) faults[screen] = found
 }

@@ -13,7 +13,7 @@ afterEach(async () => {
 })
 
 const KEY = 'sk-never-in-a-window'
-const DRAFT = 'the garden opens on friday\n'
+const DRAFT = 'the harbour opens on friday\n'
 const PLAN = '# Garden\n\nThe garden opens on Friday, and we meets there at noon.\n'
 
 /** What the prompt wants in the answer tells one request from another. */
@@ -25,7 +25,7 @@ const answer = (wanted: string, content: object) =>
 
 test('slash commands, rewrites, summary and formatting ask the vendor, and no window ever holds the key', async () => {
   answer('transformedMarkdown', { transformedMarkdown: 'The garden opens on Friday. We meet there at noon.' })
-  answer('formattedMarkdown', { formattedMarkdown: '# The garden opens on Friday' })
+  answer('formattedMarkdown', { formattedMarkdown: '# The harbour opens on Friday' })
   answer('heuristic_tags', { confirmed: [], rejected: [], additions: ['spring'] })
   answer('keyDates', { summary: 'It opens.', actionItems: ['Buy seeds'], keyDates: [], risks: [] })
   vi.stubEnv('YORV_OPENAI_BASE_URL', `${await vendor.start()}/v1`)
@@ -63,10 +63,10 @@ test('slash commands, rewrites, summary and formatting ask the vendor, and no wi
   }
   await press('Summarize')
   await page.getByRole('button', { name: 'AI Summary' }).waitFor()
-  await yorv.openNote('Draft', 'the garden opens')
+  await yorv.openNote('Draft', 'the harbour opens')
   await press('Format')
   await press('Apply')
-  await yorv.untilSaved('Draft.md', '# The garden opens on Friday\n')
+  await yorv.untilSaved('Draft.md', '# The harbour opens on Friday\n')
 
   let memory = ''
   const session = await page.context().newCDPSession(page)

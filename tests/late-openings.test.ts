@@ -93,7 +93,7 @@ test('the first notes of a vault have what was typed for them, also if the user 
   })
   await yorv.untilSaved(`Daily Notes - Yorv/${today}.md`, `# ${today}\n\nIt rained.`)
   await yorv.untilSaved('Boats.md', 'kayak')
-  expect(await field.inputValue()).toBe('ibis')
+  await expect.poll(() => field.inputValue()).toBe('ibis')
 })
 
 test('Enter in the search waits for the note that only gets the typed name', async () => {

@@ -314,5 +314,5 @@ test('a paragraph that is dragged to the other pane moves within its note, and i
     await drag(line('primary', words), line('secondary', 'end').first(), [0, 0.5], 0.03)
     await yorv.untilSaved('Alpha.md', result)
   }
-  expect(await yorv.read('Beta.md')).toBe('second\nend')
+  await yorv.untilSaved('Beta.md', 'second\nend')
 })

@@ -90,6 +90,19 @@ export function EditableTitle(props: EditableTitleProps) {
     editor.view.focus()
   }
 
+  /** What closes may give the focus back to a field that is about to go. */
+  const leaveGivenName = useEffectEvent(() => {
+    if (isCommitting.current && document.activeElement === field.current) write()
+  })
+  useEffect(() => {
+    const input = field.current
+    if (!isEditing || !input) return
+    // React hears of no focus that is given back while it draws, as when a dialog goes.
+    const leaveSoon = () => queueMicrotask(leaveGivenName)
+    input.addEventListener('focus', leaveSoon)
+    return () => input.removeEventListener('focus', leaveSoon)
+  }, [isEditing])
+
   function stop() {
     setEdited(null)
     setWasNew(false)
@@ -187,8 +200,6 @@ export function EditableTitle(props: EditableTitleProps) {
             setEdited(event.target.value)
             setError(null)
           }}
-          // A menu that closes gives the focus back to a field that is about to go.
-          onFocus={() => isCommitting.current && write()}
           // If the user leaves a refused name as it is, the note keeps its old name.
           onBlur={(event) => {
             if (!isLeftForNow(event)) void (error === null ? commit(edited) : setEdited(null))
