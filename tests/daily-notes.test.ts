@@ -47,6 +47,9 @@ test('a mood leaves the rest of the note alone, and the days can be walked throu
   await yorv.untilSaved(fileOf(0), `---\n${front}---\nSailed home\n`)
   await yorv.press('Control+Shift+Z')
   await yorv.untilSaved(fileOf(0), note)
+  // The cursor has stayed where the user was writing.
+  await yorv.type('Late')
+  await yorv.untilSaved(fileOf(0), `${note}Late`)
 
   await yorv.runCommand('Mood History')
   await page.getByRole('button', { name: /^good - / }).click()
@@ -89,6 +92,6 @@ test('a mood leaves the rest of the note alone, and the days can be walked throu
   await expect.poll(() => heron.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(70)
   await day(today).hover()
   await day(today).getByRole('button', { name: 'Edit this day' }).click()
-  await yorv.type('and slept')
-  await yorv.until('the typed text', async () => (await yorv.read(fileOf(0))).endsWith('Sailed home\nand slept'))
+  await yorv.type(' and slept')
+  await yorv.until('the typed text', async () => (await yorv.read(fileOf(0))).endsWith('Sailed home\nLate and slept'))
 })

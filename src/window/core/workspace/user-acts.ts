@@ -96,9 +96,13 @@ async function turn({ changes, turnFiles }: UserAct, way: Turn): Promise<void> {
   // What has moved to another note stands there until it is back.
   const inOrder = way === 'undo' ? changes.toReversed() : changes
   for (const change of inOrder) await change.turn(way)
+  sayTurned(changes, way)
+}
+
+/** The change may not be in view. */
+function sayTurned(changes: readonly NoteChange[], way: Turn): void {
   const names = new Set(changes.map(({ file }) => `"${displayName(file.path)}"`))
   const notes = names.size > 1 ? `${names.size} notes` : [...names][0]
-  // The note may not be in view.
   if (notes) uiController.showToast(`${way === 'undo' ? 'Undone' : 'Redone'} in ${notes}`, 'info')
 }
 
@@ -134,7 +138,10 @@ export function turnLastAct(way: Turn, isKeyHeld: boolean, shown?: ShownText): b
   act.at = nextMoment()
   // Those words have been taken back, too.
   act.textSince = undefined
-  if (shown && isStepOf(shown.note, act.changes, way)) return false
+  if (shown && isStepOf(shown.note, act.changes, way)) {
+    sayTurned(act.changes, way)
+    return false
+  }
   const { work } = act
   act.work = finishBeforeLeaving(inTurn(() => work.then(() => turn(act, way)))).catch((error) =>
     uiController.showToast(`Could not ${way} the last change: ${errorText(error)}`, 'error'),
