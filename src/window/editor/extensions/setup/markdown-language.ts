@@ -10,6 +10,7 @@ import { languages } from '@codemirror/language-data'
 import { EditorState, Prec, type StateCommand } from '@codemirror/state'
 import { keymap } from '@codemirror/view'
 import { sharedDocumentParser, syntaxTreeField } from '#editor/dialect/index.ts'
+import { deleteItemMarker } from './delete-item-marker.ts'
 import { deleteCodeIndent, newlineKeepingIndent } from './indentation.ts'
 import { dropPendingPairs } from './pending-pairs.ts'
 
@@ -30,6 +31,7 @@ const markdownKeys = Prec.high(
     { key: 'Enter', run: dropPendingPairs, shift: dropPendingPairs },
     { key: 'Enter', run: ifWritable(insertNewlineContinueMarkupCommand({ nonTightLists: false })) },
     { key: 'Enter', run: newlineKeepingIndent, shift: newlineKeepingIndent },
+    { key: 'Backspace', run: deleteItemMarker },
     { key: 'Backspace', run: ifWritable(deleteMarkupBackward) },
     { key: 'Backspace', run: deleteCodeIndent },
   ]),
