@@ -33,6 +33,8 @@ test('what is copied becomes a card, and the card a note, a task or a card on a 
   expect(await yorv.read('Brainstorms/Mind.brain')).toContain('def greet')
   await openInbox()
   await choose('big plan', 'Make task')
+  // While the pointer is among the cards, none of them leaves.
+  await page.getByRole('tab', { name: 'Inbox' }).hover()
   await card('big plan').waitFor({ state: 'detached' })
   const [task] = await yorv.query('SELECT text FROM action_items')
   expect(task?.text).toContain('https://quiet-rooms.invalid/papers/big-plan.pdf')

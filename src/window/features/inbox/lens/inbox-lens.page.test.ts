@@ -101,8 +101,28 @@ test('captures are searched, filtered and used once', async () => {
   const sail = card('Call the harbour')
   await sail.getByRole('button', { name: 'Make task' }).click()
   await sail.getByRole('button', { name: 'Task added', disabled: true }).waitFor()
+  await search.hover()
   await sail.waitFor({ state: 'detached' })
   expect([...world.files.values()].join().match(/- \[ \] Review text capture: Call the harbour/g)).toHaveLength(1)
   await page.getByRole('button', { name: 'All captures' }).click()
   await sail.getByRole('button', { name: 'Make note', disabled: true }).waitFor()
+})
+
+test('no card moves under the pointer while one after the other is used', async () => {
+  const world = await bench.show('features/inbox/lens/lens.fixture.tsx', { answers })
+  const { page } = bench
+  await capture(world, ...['sail', 'rope', 'gate'].map((part) => `Call the harbour about the new ${part}`))
+  const titles = () => page.getByRole('article').getByRole('heading').allInnerTexts()
+  await expect.poll(async () => (await titles()).length).toBe(3)
+  const order = await titles()
+  await page.clock.install()
+  for (const at of [0, 1]) {
+    const card = page.getByRole('article').nth(at)
+    await card.getByRole('button', { name: 'Make task' }).click()
+    await card.getByRole('button', { name: 'Task added', disabled: true }).waitFor()
+    await page.clock.fastForward(5000)
+  }
+  expect(await titles()).toEqual(order)
+  await page.getByRole('searchbox').hover()
+  await expect.poll(titles).toEqual(order.slice(2))
 })
