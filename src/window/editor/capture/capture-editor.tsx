@@ -32,6 +32,8 @@ interface CaptureEditorProps {
   ref?: Ref<CaptureEditorHandle>
   label: string
   initialText: string
+  /** The initial text is selected, so that what is typed replaces it. */
+  isSelected: boolean
   onChange(text: string): void
   onSubmit(): void
 }
@@ -51,9 +53,11 @@ const BUTTONS: ([title: string, icon: IconShape, run: (view: EditorView) => unkn
   ['Divider', Minus, insertHorizontalRule],
 ]
 
-/** Escape closes the capture, and not a list that is only being looked for. */
-function forgetPendingList(view: EditorView): false {
+/** Escape closes the capture, and not only a selection or a list that is still being looked for. */
+function leaveEscape(view: EditorView): false {
   if (completionStatus(view.state) === 'pending') closeCompletion(view)
+  const { main } = view.state.selection
+  if (!main.empty) view.dispatch({ selection: { anchor: main.head } })
   return false
 }
 
@@ -80,7 +84,7 @@ const leavingKeys: KeyBinding[] = [
 ]
 
 /** A few lines of Markdown that are no note yet, written as in one. */
-export function CaptureEditor({ ref, label, initialText, onChange, onSubmit }: CaptureEditorProps) {
+export function CaptureEditor({ ref, label, initialText, isSelected, onChange, onSubmit }: CaptureEditorProps) {
   const host = useRef<HTMLDivElement>(null)
   const view = useRef<EditorView | null>(null)
   const change = useEffectEvent(onChange)
@@ -91,12 +95,12 @@ export function CaptureEditor({ ref, label, initialText, onChange, onSubmit }: C
     const editor = new EditorView({
       parent: host.current!,
       doc: initialText,
-      selection: { anchor: initialText.length },
+      selection: { anchor: isSelected ? 0 : initialText.length, head: initialText.length },
       extensions: [
         Prec.highest(
           keymap.of([
             { key: 'Mod-Enter', run: () => (submit(), true) },
-            { key: 'Escape', run: forgetPendingList },
+            { key: 'Escape', run: leaveEscape },
           ]),
         ),
         baseEditorSetup({
@@ -135,7 +139,7 @@ export function CaptureEditor({ ref, label, initialText, onChange, onSubmit }: C
     })
     view.current = editor
     return () => editor.destroy()
-  }, [initialText, label])
+  }, [initialText, isSelected, label])
   useImperativeHandle(ref, () => ({ focus: () => view.current?.focus() }), [])
 
   return (

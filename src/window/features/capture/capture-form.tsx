@@ -15,7 +15,7 @@ import { isBelow } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { AppendTargetPicker } from './append-target-picker.tsx'
 import { quickCaptureFacade } from './quick-capture-facade.ts'
-import { unsavedCapture } from './unsaved-capture.ts'
+import { closedCapture, unsavedCapture } from './unsaved-capture.ts'
 import styles from './capture.module.css'
 
 type CaptureMode = 'new' | 'append'
@@ -67,7 +67,8 @@ export function CaptureForm(props: CaptureFormProps) {
   const [mode, setMode] = useState(() => initialMode(initialContent, refused))
   // Text that was sent here still stands where it came from.
   const [draft] = useState(() => (initialContent ? new UnsavedDraft() : unsavedCapture))
-  const [initialText] = useState(() => initialContent || draft.textToGoOn)
+  const [initialText] = useState(() => initialContent || draft.textToGoOn || closedCapture.text)
+  const [isClosedText] = useState(() => !initialContent && draft.isBlank)
   const [content, setContent] = useState(initialText)
   const [target, setTarget] = useState(refused?.target ?? null)
   const [isCleared, setCleared] = useState(false)
@@ -101,6 +102,17 @@ export function CaptureForm(props: CaptureFormProps) {
     setCleared(true)
   }
 
+  /** The line for a next thought isn't the user's until something stands there. */
+  const writtenText = () => (!initialContent && content === initialText ? content.replace(/\n$/, '') : content)
+  function close() {
+    if (!initialContent) {
+      closedCapture.write(writtenText())
+      closedCapture.leave()
+      draft.write('')
+    }
+    onClose()
+  }
+
   async function save(text: string) {
     // The main window may have opened another vault since this one was shown.
     if (isWholeWindow) await quickCaptureFacade.loadOverlayData()
@@ -116,8 +128,8 @@ export function CaptureForm(props: CaptureFormProps) {
   /** What is typed next is for what lies behind the form, so the form doesn't wait for the disk. */
   function submit() {
     if (isBlank) return
-    // The line for a next thought isn't the user's until something stands there.
-    const text = !initialContent && content === initialText ? content.replace(/\n$/, '') : content
+    const text = writtenText()
+    if (!initialContent) closedCapture.write('')
     draft
       .send(text, () => save(text))
       .catch((error) => {
@@ -141,7 +153,7 @@ export function CaptureForm(props: CaptureFormProps) {
     // The list of the slash commands closes first.
     if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented || isCovered()) return
     if (isAppending && target) clearTarget()
-    else onClose()
+    else close()
   })
   useEffect(() => {
     const first = (event: KeyboardEvent) => pressFirst(event)
@@ -165,7 +177,7 @@ export function CaptureForm(props: CaptureFormProps) {
         <div className="end">
           <Segments label="Save as" value={mode} choices={MODES} onChange={changeMode} />
         </div>
-        <IconButton icon={X} label="Close" onClick={onClose} />
+        <IconButton icon={X} label="Close" onClick={close} />
       </CaptureHeader>
       {isAppending && target && (
         <div className={styles.target}>
@@ -175,7 +187,14 @@ export function CaptureForm(props: CaptureFormProps) {
         </div>
       )}
       {isAppending && !target && <AppendTargetPicker takesFocus={!isWholeWindow || isCleared} onChoose={choose} />}
-      <CaptureEditor ref={editor} label="Text" initialText={initialText} onChange={write} onSubmit={() => submit()} />
+      <CaptureEditor
+        ref={editor}
+        label="Text"
+        initialText={initialText}
+        isSelected={isClosedText}
+        onChange={write}
+        onSubmit={() => submit()}
+      />
       <footer className={styles.foot}>
         {refused ? (
           <p role="alert" className="cut">

@@ -20,8 +20,8 @@ declare module '#core/registry/window-events.ts' {
 overlays.add({
   id: 'quick-capture',
   async load() {
-    const { unsavedCapture } = await import('./unsaved-capture.ts')
-    await unsavedCapture.load('capture-dialog')
+    const { loadUnsavedCapture } = await import('./unsaved-capture.ts')
+    await loadUnsavedCapture('dialog')
     return import('./quick-capture.tsx')
   },
 })

@@ -4,7 +4,7 @@ import { captureShown, onCaptureLeft } from '#core/registry/capture-shown.ts'
 import { useViewLoads } from '#core/focus/typed-ahead.ts'
 import { CaptureForm, defaultCaptureMode, type RefusedCapture } from './capture-form.tsx'
 import { quickCaptureFacade } from './quick-capture-facade.ts'
-import { unsavedCapture } from './unsaved-capture.ts'
+import { loadUnsavedCapture, unsavedCapture } from './unsaved-capture.ts'
 import styles from './capture.module.css'
 
 const loadNotes = () =>
@@ -35,7 +35,7 @@ export default function QuickCaptureOverlay() {
     async function refresh() {
       try {
         await quickCaptureFacade.loadOverlayData()
-        await unsavedCapture.load('capture-window', { onReplaced: () => beginAnew() })
+        await loadUnsavedCapture('window', () => beginAnew())
         setReady(true)
         if (defaultCaptureMode() === 'append') loadNotes()
       } catch (error) {

@@ -13,7 +13,7 @@ test('what is chosen before the window says that it is shown stays chosen', asyn
   expect(await append.isChecked()).toBe(true)
 })
 
-test('text that was left with Escape waits above the next thought', async () => {
+test('text that was closed with Escape comes back, and gives way to the next thought', async () => {
   await bench.show('features/capture/overlay-window.fixture.tsx', { answers: { quickCaptureHide: async () => true } })
   const { page } = bench
   const text = page.getByRole('textbox', { name: 'Text' })
@@ -24,7 +24,15 @@ test('text that was left with Escape waits above the next thought', async () => 
     await page.keyboard.press('Escape')
     await expect.poll(() => before!.evaluate((element) => element.isConnected)).toBe(false)
   }
-  expect(await text.locator('.cm-line').allTextContents()).toEqual(['buy milk', 'call Ann', ''])
+  const lines = () => text.locator('.cm-line').allTextContents()
+  expect(await lines()).toEqual(['call Ann'])
+  await page.keyboard.type('rest')
+  expect(await lines()).toEqual(['rest'])
+  await page.keyboard.press('Control+z')
+  expect(await lines()).toEqual(['call Ann'])
+  await page.keyboard.press('End')
+  await page.keyboard.type(' now')
+  expect(await lines()).toEqual(['call Ann now'])
 })
 
 test('text that was not saved is there again after a crash, and gone once it is saved', async () => {
