@@ -1,17 +1,27 @@
 import { relativeDayLabel } from '#core/tasks/index.ts'
-import { parseTaskLine } from '#shared/markdown/index.ts'
+import { useTimeText } from '#features/tasks/index.ts'
+import { parseTaskLine, parseTimeRangePrefix } from '#shared/markdown/index.ts'
 import styles from './kanban.module.css'
 
-/** Returns the text of a task without the dates and marks at its end. */
-export const taskTitle = (text: string): string => parseTaskLine(`- [ ] ${text}`)?.description || text
+function readCard(text: string) {
+  // Behind a box, any words are a task.
+  const { description, fields } = parseTaskLine(`- [ ] ${text}`)!
+  const { time, rest } = parseTimeRangePrefix(description)
+  return { title: rest || description || text, time, fields }
+}
 
-/** Shows a task's words on a card, and its date and priority less prominently. */
+/** Returns the text of a task without its time, and without the dates and marks at its end. */
+export const taskTitle = (text: string): string => readCard(text).title
+
+/** Shows a task's words on a card, and its date, time and priority less prominently. */
 export function TaskText({ text, isDone = false }: { text: string; isDone?: boolean }) {
-  const { due = null, priority = null } = parseTaskLine(`- [ ] ${text}`)?.fields ?? {}
-  const facts = isDone ? [] : [relativeDayLabel(due), priority].filter(Boolean)
+  const card = readCard(text)
+  const { due, scheduled, priority } = card.fields
+  const time = useTimeText(card)
+  const facts = isDone ? [] : [relativeDayLabel(due ?? scheduled, !due), time, priority].filter(Boolean)
   return (
     <>
-      {taskTitle(text)}
+      {card.title}
       {facts.length > 0 && <small className={styles.facts}>{facts.join(' · ')}</small>}
     </>
   )

@@ -54,11 +54,14 @@ test('counts links with and without other words', () => {
   expect(countWikilinks('[[One]] [[Two|2]] [[]] [[open')).toBe(2)
 })
 
-test('only dashes with a box and a text make items, outside of code, open ones first', () => {
-  const text = '- [x] a\n```\n- [ ] example\n```\n* [ ] star\n  - [ ]  b \n- [ ] \n- [>] c\n- [/] d\n- [X] e'
+test('each task with a text makes an item, outside of code, open ones first', () => {
+  const text =
+    '- [x] a\n```\n- [ ] example\n```\n* [ ] star\n  1. [ ]  b \n- [ ] \n- [>] c\n+ [/] d\n- [X] e\n- [-] f\n- [1](g)\n> - [ ] h'
   const items = extractChecklistItems(text, '/n.md', 'n')
   expect(items.map(({ text, status, lineNumber }) => [text, status, lineNumber])).toEqual([
+    ['star', 'todo', 5],
     ['b', 'todo', 6],
+    ['h', 'todo', 13],
     ['d', 'in_progress', 9],
     ['a', 'done', 1],
     ['e', 'done', 10],

@@ -183,7 +183,7 @@ export function dateText(info: TaskInfo): ReactNode {
   return text && <span className={info.overdue ? styles.late : undefined}>{text}</span>
 }
 
-export function useTimeText({ time, fields: { due, scheduled } }: TaskInfo): string | null {
+export function useTimeText({ time, fields: { due, scheduled } }: Pick<TaskInfo, 'time' | 'fields'>): string | null {
   const format = usePlannerTimeFormat()
   if (!time) return null
   const { start, end } = time
