@@ -2,6 +2,7 @@ import { appendFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { accessibilityFaults } from './accessibility.ts'
+import { localDateKey } from '../src/shared/paths/date-keys.ts'
 import { Driver } from './driver.ts'
 
 let yorv: Driver
@@ -81,14 +82,17 @@ test('a board that is opened from the search takes the keys at its first card, a
 })
 
 test("a note's checklist is worked as three columns", async () => {
+  const chairs = '16:45 - 17:15 Chairs ⏳ 2019-01-05 📅 2019-01-07'
   yorv = await Driver.start({
-    notes: { 'Plan.md': 'Refit\r\n- [ ] Lamps #work ⏫\r\n  - [/] Chairs\r\n- [>] Old\r\n' },
+    notes: { 'Plan.md': `Refit\r\n* [ ] Lamps #work ⏫\r\n  1. [/] ${chairs}\r\n- [>] Old\r\n` },
   })
   const { page } = yorv
   await yorv.openNote('Plan', 'Refit')
   await page.getByRole('radio', { name: 'Kanban view' }).click()
   const card = (text: string) => page.getByRole('listitem').filter({ hasText: text })
   await card('Lamps').getByText('high', { exact: true }).waitFor()
+  // The time belongs to the day for which the task is planned, not to the one on which it is due.
+  expect(await card('Chairs').innerText()).toMatch(/^Chairs\n\d+d overdue · \d+d ago (16:45 - 17:15|4:45pm - 5:15pm)$/)
   await yorv.press('F6')
   await page.locator('[role="tree"]:focus').waitFor()
   await yorv.press('F6')
@@ -97,7 +101,7 @@ test("a note's checklist is worked as three columns", async () => {
   await card('Lamps').getByRole('button', { name: 'Move to in progress' }).focus()
   // The second press would mark the task as done.
   await yorv.pressTwice('Enter')
-  await yorv.untilSaved('Plan.md', 'Refit\r\n- [/] Lamps #work ⏫\r\n  - [/] Chairs\r\n- [>] Old\r\n')
+  await yorv.untilSaved('Plan.md', `Refit\r\n* [/] Lamps #work ⏫\r\n  1. [/] ${chairs}\r\n- [>] Old\r\n`)
   expect(await page.getByRole('listitem').filter({ hasText: 'Old' }).count()).toBe(0)
   expect(await accessibilityFaults(page)).toEqual([])
 
@@ -110,7 +114,48 @@ test("a note's checklist is worked as three columns", async () => {
   await page.mouse.move(to.x + 40, to.y + 200, { steps: 8 })
   await page.locator('[data-lane="todo"]').getByText('1', { exact: true }).waitFor()
   await page.mouse.up()
-  await yorv.untilSaved('Plan.md', 'Refit\r\n- [/] Lamps #work ⏫\r\n  - [ ] Chairs\r\n- [>] Old\r\n')
+  await yorv.untilSaved('Plan.md', `Refit\r\n* [/] Lamps #work ⏫\r\n  1. [ ] ${chairs}\r\n- [>] Old\r\n`)
+})
+
+test('while notes open as boards, what is typed for one stands in its text, which then is shown', async () => {
+  const daily = `Daily Notes - Yorv/${localDateKey(new Date())}.md`
+  yorv = await Driver.start({
+    notes: { 'Plan.md': '- [ ] Lamps', 'Log.md': '\nold\n- [ ] Ropes', [daily]: '- [ ] Oars' },
+  })
+  const { page } = yorv
+  const card = (text: string) => page.locator('[data-card]', { hasText: text })
+  const find = async (words: string) => {
+    await yorv.press('Control+o')
+    await yorv.type(words)
+    await page.getByRole('option', { name: words }).first().waitFor()
+    await yorv.press('Enter')
+  }
+  const openings: [open: () => Promise<unknown>, note: string, text: string][] = [
+    [() => yorv.row('Log').click(), 'Log.md', 'heron\nold\n- [ ] Ropes'],
+    [
+      () =>
+        yorv
+          .row('Log')
+          .click()
+          .then(() => card('Ropes').waitFor()),
+      'Log.md',
+      'heronheron\nold\n- [ ] Ropes',
+    ],
+    [() => find('old'), 'Log.md', 'heronheron\nheronold\n- [ ] Ropes'],
+    [() => yorv.press('Control+d'), daily, '- [ ] Oarsheron'],
+    [() => yorv.press('Control+n', 'N', 'e', 'w', 'Enter'), 'New.md', 'heron'],
+  ]
+  await yorv.openNote('Plan', 'Lamps')
+  await page.getByRole('radio', { name: 'Kanban view' }).click()
+  for (const [open, note, text] of openings) {
+    await yorv.row('Plan').click()
+    await card('Lamps').waitFor()
+    await open()
+    await yorv.type('heron')
+    await yorv.untilWritingIn('heron')
+    await yorv.untilSaved(note, text)
+  }
+  expect(await yorv.read('Plan.md')).toBe('- [ ] Lamps')
 })
 
 test('on a slow disk, a card of a note moves on before the note is written, and stays where it is', async () => {

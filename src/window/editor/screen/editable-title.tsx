@@ -1,5 +1,6 @@
 import { Bookmark, Check, FileX } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
+import { flushSync } from 'react-dom'
 import { finishBeforeLeaving } from '#core/lib/finish-before-leaving.ts'
 import { useLasting } from '#core/lib/index.ts'
 import { asRename } from '#core/notes/index.ts'
@@ -86,6 +87,8 @@ export function EditableTitle(props: EditableTitleProps) {
     if (!editor) return
     const { doc, selection } = editor.view.state
     // A new note may hold a template, and the user goes on below it. In others they go on where they were, and replace nothing.
+    // At once, since a text that is hidden can't take the focus.
+    if (wasNew) flushSync(() => editor.showText())
     editor.view.dispatch({ selection: { anchor: wasNew ? doc.length : selection.main.to } })
     editor.view.focus()
   }

@@ -13,8 +13,10 @@ import { firstPlaceOf } from './editor-state-json.ts'
 import { awaitedPlace } from './linked-notes.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
-function placeCursor({ view }: MarkdownEditor, { findLine, goesOn, charactersBehind = 0 }: EditorFocusOptions) {
+function placeCursor(editor: MarkdownEditor, { findLine, goesOn, charactersBehind = 0 }: EditorFocusOptions) {
   if (!findLine && !goesOn) return
+  editor.showText()
+  const { view } = editor
   const { doc, selection } = view.state
   const text = getDocText(doc)
   const line = findLine?.(text) ?? null

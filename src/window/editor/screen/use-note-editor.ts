@@ -11,6 +11,7 @@ import { appStore, editorPanelsStore, isUnlocked, navigationController, useNoteA
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 import { exportShownNote } from './export-shown-note.ts'
 import { extractSelectionToNewNote } from './extract-selection.ts'
+import { BUSY, useFirstLetter } from './first-letter.ts'
 import { followRequests } from './follow-requests.ts'
 import { createAndOpenNote, openPlace } from './linked-notes.ts'
 import { MarkdownEditor, type ShownNote } from './markdown-editor.ts'
@@ -45,9 +46,6 @@ function useMarkdownEditor(tabId: string, path: string) {
   useEffect(() => findAppBridge()?.onVaultReturned?.(() => showFound()), [])
   return { host, editor, shown: useStore(editor?.shown ?? noNote) }
 }
-
-/** Where the user types or chooses something else, such as the text of a capture. */
-const BUSY = 'input, textarea, [role="tree"], [role="menu"], [role="menu"] *, [role="dialog"] [contenteditable="true"]'
 
 /**
  * Gives a note the focus when it is asked for, unless the user is typing elsewhere. The editor holds the keys until the
@@ -151,7 +149,9 @@ export function useNoteEditor(tabId: string, path: string, isFocused: boolean) {
   const isHidden = isBoard || shown.state === 'locked' || (shown.state === 'unreadable' && !shown.takesWords)
   const views = useNoteViews(editor, path, shown, isHidden)
   const { view } = views
-  useFirstFocus(editor, path, isFocused, isHidden || (view !== undefined && !view.standsAlone))
+  const isCovered = view !== undefined && !view.standsAlone
+  useFirstFocus(editor, path, isFocused, isHidden || isCovered)
+  useFirstLetter(editor, shown, isFocused && isCovered)
   useFirstNote(editor, shown, isFocused)
   useCommands(editor, isFocused)
   useEffect(() => {

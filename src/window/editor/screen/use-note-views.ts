@@ -1,11 +1,14 @@
 import { useState } from 'react'
+import { createStore, useStore } from 'zustand'
 import type { MarkdownEditor, ShownNote } from './markdown-editor.ts'
 import { noteParts } from './note-parts.ts'
+
+const noNeed = createStore(() => false)
 
 /**
  * Returns the views that can show the note instead of its text, and the one that does. What the user has chosen also
  * holds for the next notes of the pane, but a note that has opened as text stays text: a board must not take its place
- * as soon as somebody writes a task.
+ * as soon as somebody writes a task. Nor does it when the note is opened to write in it, or at a certain place.
  */
 export function useNoteViews(editor: MarkdownEditor | null, path: string, shown: ShownNote, isHidden: boolean) {
   const { state, visit } = shown
@@ -15,10 +18,13 @@ export function useNoteViews(editor: MarkdownEditor | null, path: string, shown:
   const views = isHidden ? [] : noteParts.views.entries.filter((one) => one.suits({ path, text }))
   const chosen = views.find((one) => one.id === id)
   if (id && !chosen && noteParts.views.find(id)?.standsAlone) setId(undefined)
+  const needsText = useStore(editor?.needsText ?? noNeed) && !chosen?.standsAlone
   const isNew = visit !== settled.visit
-  if (state === 'loaded' && (isNew || (!chosen && !settled.asText))) settle({ visit, asText: !chosen })
+  const isText = needsText || (state === 'loaded' && !chosen)
+  if ((state === 'loaded' && isNew) || (isText && !settled.asText)) settle({ visit, asText: isText })
   function showView(next?: string) {
     setId(next)
+    editor?.needsText.setState(false)
     settle({ visit, asText: false })
   }
   return { views, view: settled.asText ? undefined : chosen, showView }
