@@ -15,6 +15,13 @@ async function whileLoading(steps: () => Promise<void>, files: string | RegExp =
   release()
 }
 
+/** Outside a text, the key after a dead one names the plain letter, and the browser writes the accented one. */
+async function typeAccented() {
+  const keyboard = await yorv.page.context().newCDPSession(yorv.page)
+  for (const key of ['Dead', 'e']) await keyboard.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key })
+  await keyboard.send('Input.dispatchKeyEvent', { type: 'char', key: 'é', text: 'é' })
+}
+
 // The numbered rules are those of `typed-ahead.ts`.
 
 test('rule 1: what is typed right after the keys that open something stands in it, and not in the note behind', async () => {
@@ -114,9 +121,11 @@ test('what is typed before the window has its note again stands where the user h
   await whileLoading(async () => {
     await page.reload({ waitUntil: 'commit' })
     await page.locator('.window-frame').waitFor()
-    await yorv.type(' heron')
+    await yorv.type(' h')
+    await typeAccented()
+    await yorv.type('ron')
   }, /note-screen/)
-  await yorv.untilSaved('Alpha.md', 'first heron\n\nlast\n')
+  await yorv.untilSaved('Alpha.md', 'first héron\n\nlast\n')
 
   // Before the program runs at all.
   await whileLoading(async () => {
@@ -129,13 +138,15 @@ test('what is typed before the window has its note again stands where the user h
       await yorv.press('Shift')
       return (await page.title()) === 'heard'
     })
-    await yorv.type(' ibis')
+    await yorv.type(' ')
+    await typeAccented()
+    await yorv.type('gret')
     await yorv.press('Control+o')
     await yorv.type('stork')
   }, /assets\/index-.*\.js/)
   const search = page.getByRole('combobox', { name: 'Search Notes' })
   await expect.poll(() => search.inputValue()).toBe('stork')
-  await yorv.untilSaved('Alpha.md', 'first heron ibis\n\nlast\n')
+  await yorv.untilSaved('Alpha.md', 'first héron égret\n\nlast\n')
 })
 
 test('a capture window takes the first keys of each showing, also while its page is still loading', async () => {
@@ -300,9 +311,7 @@ test('rule 4: accents, composed text and bold that are typed while a note gets i
     await compose('ri', '日', '日记')
     await insert('日记')
     await yorv.type(' caf')
-    // The key names the plain letter, and the browser writes the accented one.
-    await keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Dead', code: 'BracketLeft' })
-    await keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'e', text: 'é', code: 'KeyE' })
+    await typeAccented()
     await yorv.type(' ')
     await yorv.press('Control+b')
     await yorv.type('prompt')
@@ -343,6 +352,34 @@ test('rule 4: accents, composed text and bold that are typed while a note gets i
   })
   await page.locator('[aria-label="Name"][value="日Stork"]:focus').waitFor()
   expect(await yorv.read('Ibis.md')).toBe('a 日记 b')
+  expect(await yorv.read('Alpha.md')).toBe('first\n')
+})
+
+test('rule 4: letters of dead keys stand once and in their order in a note that was just clicked', async () => {
+  yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n', 'Beta.md': 'second\n' } })
+  const { page } = yorv
+  await yorv.openNote('Alpha', 'first')
+  const keyboard = await page.context().newCDPSession(page)
+  const process = { type: 'rawKeyDown', key: 'Process', windowsVirtualKeyCode: 229 } as const
+  const compose = async (accent: string, letter: string) => {
+    await keyboard.send('Input.dispatchKeyEvent', process)
+    if (accent) await keyboard.send('Input.imeSetComposition', { text: accent, selectionStart: 1, selectionEnd: 1 })
+    if (accent) await keyboard.send('Input.dispatchKeyEvent', process)
+    await keyboard.send('Input.insertText', { text: letter })
+  }
+  await yorv.whileStalled(async () => {
+    await yorv.row('Beta').click()
+    await compose('´', 'é')
+    await yorv.type('t')
+    await compose('´', 'é')
+    await yorv.type(' ')
+    // Some input methods show no accent before its letter.
+    await compose('', 'à')
+    await yorv.type(' Gen')
+    await compose('`', 'è')
+    await yorv.type('ve ')
+  }, 'runtime:notes:read')
+  await yorv.untilSaved('Beta.md', 'été à Genève second\n')
   expect(await yorv.read('Alpha.md')).toBe('first\n')
 })
 

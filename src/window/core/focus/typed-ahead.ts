@@ -287,17 +287,58 @@ function untilAllTakeKeys(): Opening | undefined {
   return busy && { work: busy.over }
 }
 
+const heldFor = (text: Element | null) => forWindow ?? forFields.get(text!)
+
+/** Whether what is typed in this text now has to wait. */
+export const areKeysHeldFor = (text: Element): boolean => heldFor(text) !== undefined
+
+/** The last key was a dead one, such as the accent of a letter. */
+let isDead = false
+/** The last key doesn't tell what it writes: the letter after a dead key, or what an input method makes of it. */
+let writesLater = false
+
+/** Without a text, a key after a dead one names the plain letter. Space would press a focused button. */
+const isAccented = (event: KeyboardEvent, focused: Element | null) =>
+  isDead &&
+  signOf(event) !== null &&
+  (event.key !== ' ' || !focused?.matches('button, summary, [type="checkbox"], [type="radio"]'))
+
 function hold(event: Input) {
-  // An input method has taken the key already.
-  if (!isPaste(event) && (isModifier(event) || event.isComposing || event.key === 'Process')) return
+  const focused = document.activeElement
+  if (!isPaste(event)) {
+    if (isModifier(event)) return
+    if (event.isTrusted) {
+      const hasAccent = isAccented(event, focused)
+      isDead = event.key === 'Dead'
+      writesLater = hasAccent || event.key === 'Process'
+      if (hasAccent && heldFor(focused)) return event.stopImmediatePropagation()
+    }
+    // An input method has taken the key already.
+    if (event.isComposing || event.key === 'Process') return
+  }
   // Replayed keys have waited for the window already.
   if (forWindow && event.isTrusted) return forWindow.take(event)
-  const field = event.isTrusted ? document.activeElement : event.target
+  const field = event.isTrusted ? focused : event.target
   if (isForText(event)) forFields.get(field as Element)?.take(event)
+}
+
+/** Holds what the last key writes, if only this event tells it. */
+function holdWritten(event: KeyboardEvent | InputEvent) {
+  if (!writesLater || !event.isTrusted || event.isComposing) return
+  const held = heldFor(document.activeElement)
+  const words = event instanceof KeyboardEvent ? signOf(event) : event.inputType === 'insertText' && event.data
+  if (!held || !words) return
+  event.stopImmediatePropagation()
+  event.preventDefault()
+  held.push(words)
 }
 
 /** Starts of words that are composed in a text which waits for its note. */
 const heldWords = new WeakSet<Event>()
+
+function takeWord({ data, target }: CompositionEvent) {
+  if (data) heldFor(target as Element)?.push(data)
+}
 
 /**
  * An input method can't be kept from writing, and starts anew whenever the focus moves. So the word that begins here is
@@ -306,13 +347,10 @@ const heldWords = new WeakSet<Event>()
  */
 export function holdWord(start: CompositionEvent): boolean {
   const text = start.target as HTMLElement
-  const held = () => forWindow ?? forFields.get(text)
-  if (!held()) return false
+  if (!areKeysHeldFor(text)) return false
   heldWords.add(start)
-  const move = ({ data }: CompositionEvent) => {
-    if (data) held()?.push(data)
-  }
-  text.addEventListener('compositionend', move, { once: true, capture: true })
+  // A word may be dropped without an event. Then this listener is still there, and isn't added again.
+  text.addEventListener('compositionend', takeWord, { once: true, capture: true })
   return true
 }
 
@@ -433,6 +471,8 @@ function listen() {
   addEventListener('click', followClick, true)
   addEventListener('keydown', hold, true)
   addEventListener('paste', hold, true)
+  addEventListener('keypress', holdWritten, true)
+  addEventListener('beforeinput', holdWritten, true)
   addEventListener('compositionstart', stopComposing)
 }
 

@@ -7,7 +7,14 @@ import { endOfRename, isComing } from '#core/note-files/new-files.ts'
 import { nameText } from '#core/notes/index.ts'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { getNativePlatformName, hapticLight } from '#core/platform/index.ts'
-import { afterKeysIn, areKeysHeldIn, holdKeysIn, holdWord, passKeysTo } from '#core/focus/typed-ahead.ts'
+import {
+  afterKeysIn,
+  areKeysHeldFor,
+  areKeysHeldIn,
+  holdKeysIn,
+  holdWord,
+  passKeysTo,
+} from '#core/focus/typed-ahead.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import {
   appStore,
@@ -126,6 +133,7 @@ export class MarkdownEditor {
     this.view = new EditorView({ parent, extensions: this.#readOnly.of([]) })
     this.view.dom.addEventListener('focusin', () => setActiveEditor(this))
     const { contentDOM } = this.view
+    contentDOM.addEventListener('keydown', (event) => this.#beforeWord(event), true)
     contentDOM.addEventListener('compositionstart', (event) => this.#compose(event), true)
     takeHeldWords(this.view)
     const { signal } = this.#stop
@@ -177,6 +185,19 @@ export class MarkdownEditor {
   }
 
   /** A word that is composed while something opens isn't for this text. It stands on an empty page until then. */
+  #makeRoom() {
+    // If nothing opens here, the note comes back.
+    if (!this.isReading) this.#reading = this.#openHeld(this.tabId, this.wantedPath)
+    if (this.view.state.doc.length || this.view.state.readOnly) this.#showEmptyPage()
+  }
+
+  /** If the page changes once a word has begun, the browser may drop the word, and a dead key loses its letter. */
+  #beforeWord({ key, isComposing, target }: KeyboardEvent) {
+    const { contentDOM } = this.view
+    if (key !== 'Process' || isComposing || target !== contentDOM) return
+    if (!this.#opening?.early && areKeysHeldFor(contentDOM)) this.#makeRoom()
+  }
+
   #compose(start: CompositionEvent) {
     const early = this.#opening?.early
     if (start.target !== this.view.contentDOM || (!early && !holdWord(start))) return
@@ -186,10 +207,7 @@ export class MarkdownEditor {
         this.view.contentDOM.addEventListener(end, () => setTimeout(resolve), { once: true })
       this.#stop.signal.addEventListener('abort', () => resolve())
     })
-    if (early) return
-    // If nothing opens here, the note comes back.
-    if (!this.isReading) this.#reading = this.#openHeld(this.tabId, this.wantedPath)
-    if (this.view.state.doc.length || this.view.state.readOnly) this.#showEmptyPage()
+    if (!early) this.#makeRoom()
   }
 
   #showEmptyPage(isReadOnly = false) {
