@@ -104,6 +104,15 @@ test("a note's checklist is worked as three columns", async () => {
   await yorv.untilSaved('Plan.md', `Refit\r\n* [/] Lamps #work ⏫\r\n  1. [/] ${chairs}\r\n- [>] Old\r\n`)
   expect(await page.getByRole('listitem').filter({ hasText: 'Old' }).count()).toBe(0)
   expect(await accessibilityFaults(page)).toEqual([])
+  // Taken back before the editor has read that it was done.
+  const plan = await yorv.read('Plan.md')
+  await yorv.whileStalled(async () => {
+    await card('Lamps').getByRole('button', { name: 'Mark complete' }).click()
+    await yorv.until('the tick', async () => (await yorv.read('Plan.md')).includes('[x] Lamps'))
+    await yorv.press('Control+z')
+    await yorv.untilSaved('Plan.md', plan)
+  }, 'known')
+  await card('Lamps').getByRole('button', { name: 'Mark complete' }).waitFor()
 
   const [from, to] = [
     (await card('Chairs').boundingBox())!,

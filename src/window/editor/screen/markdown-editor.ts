@@ -441,6 +441,11 @@ export class MarkdownEditor {
     await this.#reading
   }
 
+  /** Resolves once the editor has the text that the file of its note has now. */
+  async readAgain(): Promise<void> {
+    await this.#session?.fileChanged()
+  }
+
   get path(): string | null {
     return this.#session?.path ?? null
   }

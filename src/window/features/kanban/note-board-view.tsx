@@ -59,12 +59,16 @@ function withStatus(text: string, path: string, lineNumber: number, task: string
     .join('\n')
 }
 
-/** The editor reads a written note anew, which takes a moment. A later change counts only on top of the earlier ones. */
-function untilShown({ shown }: MarkdownEditor, path: string): Promise<void> {
-  const isThere = (note = shown.getState()) => note.path !== path || pending.applyTo(path, note.text) === note.text
-  return new Promise((resolve) => {
-    if (isThere()) return resolve()
-    const stop = shown.subscribe((note) => {
+/**
+ * The editor reads a written note anew, which takes a moment. By then the change may have been taken back, so this doesn't
+ * wait for the change itself.
+ */
+async function untilShown(editor: MarkdownEditor, path: string): Promise<void> {
+  await editor.readAgain()
+  const isThere = (note = editor.shown.getState()) => note.path !== path || note.text === editor.text
+  if (isThere()) return
+  await new Promise<void>((resolve) => {
+    const stop = editor.shown.subscribe((note) => {
       if (!isThere(note)) return
       stop()
       resolve()
