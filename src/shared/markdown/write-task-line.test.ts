@@ -3,18 +3,18 @@ import { withTaskTime } from './time-range.ts'
 import { normalizeNewTaskLine, rewriteTaskLine } from './write-task-line.ts'
 
 test.each([
-  ['- [ ] Buy milk 📅 2025-03-04 #errand', { due: '2025-03-05' }, '- [ ] Buy milk 📅 2025-03-05 #errand'],
+  ['- [ ] Buy milk 📅 2025-03-04 #errand', {}, '- [ ] Buy milk #errand 📅 2025-03-04'],
   [
     '  > 1) [/] Call #a ✅ 2025-01-02 📅 2025-01-03 ⏳ 2025-01-04 🛫 2025-01-05 ➕ 2025-01-06 🏁 delete 🔁 every week ⏫ ⛔ x, y 🆔 z ^b-1',
     { cancelled: '2025-01-07' },
-    '  > 1) [/] Call #a ✅ 2025-01-02 📅 2025-01-03 ⏳ 2025-01-04 🛫 2025-01-05 ➕ 2025-01-06 🏁 delete 🔁 every week ⏫ ⛔ x, y 🆔 z ❌ 2025-01-07 ^b-1',
+    '  > 1) [/] Call #a 🆔 z ⛔ x,y ⏫ 🔁 every week 🏁 delete ➕ 2025-01-06 🛫 2025-01-05 ⏳ 2025-01-04 📅 2025-01-03 ❌ 2025-01-07 ✅ 2025-01-02 ^b-1',
   ],
   ['* [ ] Mail @task:Ab3dE5f7 !high due:2025-05-01', { description: ' Post ' }, '* [ ] Post ⏫ 📅 2025-05-01'],
   ['- [ ] a 📅 2025-01-01 ^b  ', { due: null }, '- [ ] a ^b  '],
   ['-   [ ]\ta', { due: '2025-01-01' }, '-   [ ]\ta 📅 2025-01-01'],
-  ['- [ ]a', { due: '2025-01-01' }, '- [ ]a 📅 2025-01-01'],
+  ['- [ ]a', { due: '2025-01-01' }, '- [ ] a 📅 2025-01-01'],
   ['- [ ] a 🔺 📅 2025-01-01', { priority: null, due: null }, '- [ ] a'],
-  ['- [ ] Say `a !high b` on [[Plan !low]] !med', { priority: null }, '- [ ] Say `a !high b` on [[Plan !low]]'],
+  ['- [ ] Say `a !high b` on [[Plan !low]] !med', {}, '- [ ] Say `a !high b` on [[Plan !low]] 🔼'],
   ['- a', {}, null],
 ])('%j is rewritten', (line, changes, written) => expect(rewriteTaskLine(line, changes)).toBe(written))
 

@@ -15,12 +15,14 @@ const BARE_DASH: Pick<ParsedTaskLine, 'prefix' | 'marker' | 'gaps'> = { prefix: 
 /** New values for some fields. Fields that are left out stay as they are. */
 export type TaskLineChanges = Partial<TaskFields> & { description?: string }
 
-/** Returns the fields as they are written, each with a blank before it. */
-const writtenFields = (fields: TaskFields): string[] =>
-  [
+/** Writes only the emoji form, and its fields always in the same order. */
+export function formatTaskLine(line: WritableTaskLine): string {
+  const { prefix, marker, gaps, symbol, description, fields, blockLink, trailing } = line
+  const { priority, dependsOn } = fields
+  const written: [emoji: string, value: string | null][] = [
     ['🆔 ', fields.id],
-    ['⛔ ', fields.dependsOn.join(',')],
-    ['', fields.priority && PRIORITY_EMOJI[fields.priority]],
+    ['⛔ ', dependsOn.join(',')],
+    ['', priority && PRIORITY_EMOJI[priority]],
     ['🔁 ', fields.recurrence],
     ['🏁 ', fields.onCompletion],
     ['➕ ', fields.created],
@@ -29,37 +31,13 @@ const writtenFields = (fields: TaskFields): string[] =>
     ['📅 ', fields.due],
     ['❌ ', fields.cancelled],
     ['✅ ', fields.done],
-  ].map(([emoji, value]) => (value ? ` ${emoji}${value}` : ''))
-
-/** Writes only the emoji form, and its fields always in the same order. */
-export function formatTaskLine(line: WritableTaskLine): string {
-  const { prefix, marker, gaps, symbol, description, fields, blockLink, trailing } = line
-  const text = toOneLine(description + writtenFields(fields).join(''))
-  return `${prefix}${marker}${gaps[0]}[${symbol}]${gaps[1]}${text}`.trimEnd() + blockLink + trailing
-}
-
-const withoutId = (line: string) => JSON.stringify({ ...parseTaskLine(line), legacyId: null })
-
-/**
- * Changes the checkbox and fields of a task's line. If the user has written the fields in another order or form, the others
- * stay as they are.
- */
-export function changeTaskLine(line: string, parsed: ParsedTaskLine, symbol: string, fields: TaskFields): string {
-  const { prefix, marker, gaps, blockLink, trailing } = parsed
-  const formatted = formatTaskLine({ ...parsed, symbol, fields })
-  if (formatTaskLine(parsed) === line) return formatted
-  const box = prefix.length + marker.length + gaps[0].length + 1
-  const end = line.length - blockLink.length - trailing.length
-  let text = line.slice(box + parsed.symbol.length, end)
-  const [before, after] = [writtenFields(parsed.fields), writtenFields(fields)]
-  for (const [index, field] of before.entries()) {
-    if (field === after[index]) continue
-    const from = field ? text.lastIndexOf(field) : text.length
-    text = text.slice(0, from) + after[index] + text.slice(from + field.length)
-  }
-  const changed = line.slice(0, box) + symbol + text + line.slice(end)
-  // Some forms can't be changed in their place.
-  return withoutId(changed) === withoutId(formatted) ? changed : formatted
+  ]
+  const fieldText = written.map(([emoji, value]) => (value ? ` ${emoji}${value}` : '')).join('')
+  return (
+    `${prefix}${marker}${gaps[0]}[${symbol}]${gaps[1]}${toOneLine(description + fieldText)}`.trimEnd() +
+    blockLink +
+    trailing
+  )
 }
 
 export function formatNewTaskLine(description: string, fields: Partial<TaskFields> = {}): string {
@@ -77,10 +55,11 @@ export function formatNewTaskLine(description: string, fields: Partial<TaskField
 export function rewriteTaskLine(line: string, { description, ...fields }: TaskLineChanges): string | null {
   const parsed = parseTaskLine(line)
   if (!parsed) return null
-  const changed = { ...parsed.fields, ...fields }
-  const words = description?.trim() ?? parsed.description
-  if (words === parsed.description) return changeTaskLine(line, parsed, parsed.symbol, changed)
-  return formatTaskLine({ ...parsed, description: words, fields: changed })
+  return formatTaskLine({
+    ...parsed,
+    description: description?.trim() ?? parsed.description,
+    fields: { ...parsed.fields, ...fields },
+  })
 }
 
 const HAS_CHECKBOX = new RegExp(String.raw`^(?:[-*+]|\d+[.)])\s+${taskBox()}`, 'u')

@@ -32,10 +32,6 @@ test.each([
   ['- [ ] Water 🔁 sometimes', 'x', ['- [x] Water 🔁 sometimes ✅ 2025-03-05']],
   ['- [ ] Once 🏁 delete', 'x', []],
   ['- [ ] Odd 🔁 every blue moon 🏁 delete', 'x', ['- [x] Odd 🔁 every blue moon 🏁 delete ✅ 2025-03-05']],
-  // Fields in another order or form stay as they were written.
-  ['- [ ] Call ⏳ 2025-03-02 📅 2025-03-04 ⏫ ^b', 'x', ['- [x] Call ⏳ 2025-03-02 📅 2025-03-04 ⏫ ✅ 2025-03-05 ^b']],
-  ['* [x] Call !high ✅ 2025-03-02 due:2025-03-04  ', ' ', ['* [ ] Call !high due:2025-03-04  ']],
-  ['- [x] Call ⏫ (completion:: 2025-03-02)', ' ', ['- [ ] Call ⏫']],
   ['- Call', 'x', null],
 ])('%j set to "%s"', (line, symbol, lines) => expect(setTaskLineStatus(line, symbol, today)).toEqual(lines))
 

@@ -1,10 +1,4 @@
-import {
-  changeTaskLine,
-  formatTaskLine,
-  parseTaskLine,
-  taskStatusOf,
-  type TaskStatusType,
-} from '#shared/markdown/index.ts'
+import { formatTaskLine, parseTaskLine, taskStatusOf, type TaskStatusType } from '#shared/markdown/index.ts'
 import { todayDateString } from '#shared/paths/index.ts'
 import { nextTaskRecurrence } from './repeat-text.ts'
 
@@ -29,7 +23,7 @@ export function setTaskLineStatus(
     return before === type ? known : today
   }
   const changed = { ...fields, done: dateOf('DONE', fields.done), cancelled: dateOf('CANCELLED', fields.cancelled) }
-  const lines = [changeTaskLine(line, parsed, symbol, changed)]
+  const lines = [formatTaskLine({ ...parsed, symbol, fields: changed })]
   if (after !== 'DONE' || before === 'DONE') return lines
 
   const planned = fields.due || fields.scheduled || fields.start ? fields : { ...fields, scheduled: noteDay }
