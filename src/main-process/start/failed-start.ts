@@ -70,16 +70,25 @@ function pageOf(error: unknown): string {
 <code>${escapeHtml(detail)}</code>`
 }
 
+/** Has the next start mend a damaged index. Returns what is in the way: on a full disk, even this fails. */
+function preventNextFailure(error: unknown): unknown {
+  try {
+    if (isDamage(error)) suspectDamage(join(dataFolder(), 'yorv.db'))
+    return error
+  } catch (obstacle) {
+    return obstacle
+  }
+}
+
 /** Says in a window why the program can't start, and ends when that is closed. Without a display only the log tells. */
 export async function showFailedStart(error: unknown, closing: Promise<void>): Promise<void> {
-  // Otherwise each later start would fail, too.
-  if (isDamage(error)) suspectDamage(join(dataFolder(), 'yorv.db'))
+  const cause = preventNextFailure(error)
   const executable = findBrowser()
   const profile = process.env.DISPLAY && executable ? findRoom() : null
   if (!executable || !profile) return
   try {
     const page = join(profile, 'message.html')
-    writeFileSync(page, pageOf(error))
+    writeFileSync(page, pageOf(cause))
     const browser = startBrowser(executable, profile, [
       '--ozone-platform=x11',
       '--class=Yorv',

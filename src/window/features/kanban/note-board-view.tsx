@@ -101,9 +101,12 @@ export default function NoteBoardView({ editor, path }: NotePartProps) {
     const change = (before: string) => withStatus(before, path, lineNumber, line, status)
     const end = pending.add([[path, change]])
     const written = status === 'todo' ? 'open' : status
-    if (await tasksController.updateStatusDirect(path, line, written, lineNumber)) await untilShown(editor, path)
-    else uiController.showToast('The task could not be changed. Refresh the note and try again.', 'error')
-    end()
+    try {
+      if (await tasksController.updateStatusDirect(path, line, written, lineNumber)) await untilShown(editor, path)
+      else uiController.showToast('The task could not be changed. Refresh the note and try again.', 'error')
+    } finally {
+      end()
+    }
   }
 
   return (
