@@ -1,5 +1,4 @@
 export type { ActionItem, ListedActionItem } from './action-item.ts'
-export { idsLeadingTo } from './link-circles.ts'
 export { matchTasksToRows } from './match-tasks.ts'
 export { planTaskReminders, type PlannedReminder } from './plan-task-reminders.ts'
 export type { TaskMutation, TaskMutationAnswer } from './task-mutation.ts'
@@ -14,7 +13,6 @@ export {
   toTaskInfo,
   markBlocked,
   toTaskInfos,
-  waitingLinks,
   type TaskInfo,
   type TaskInfoContext,
 } from './task-information.ts'
