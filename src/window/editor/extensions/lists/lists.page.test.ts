@@ -67,10 +67,6 @@ test.each([
   ['Control+Space', '- [>] |a', 'a|'],
   ['Control+Space', '- [x](b) |a', '- [ ] [x](b) a|'],
   ['Control+Space', '- [-] |a', '- [ ] [-] a|'],
-  ['}', '```js\nif (a) {\n  b({})\n  |\n```', '```js\nif (a) {\n  b({})\n}|\n```'],
-  ['}', '```js\nif (a) {\n}\n  |\n```', '```js\nif (a) {\n}\n  }|\n```'],
-  [')', '> ```\n> \ta(\n> \t\t|\n> ```', '> ```\n> \ta(\n> \t)|\n> ```'],
-  ['}', '{\n\n- a\n  |', '{\n\n- a\n  }|'],
 ])('%s turns %j into %j', async (keys, before, after) => expect(await press(before, keys)).toBe(after))
 
 test('without smart lists Enter only keeps the indentation', async () => {

@@ -25,7 +25,6 @@ import {
 import { findAppBridge } from '#core/runtime/bridge.ts'
 import { isInCodeBlock } from './code-position.ts'
 import { heldCut } from './held-cut.ts'
-import { closingBracketIndent } from './indentation.ts'
 import { lineDirectionPlugin } from './line-direction.ts'
 import { markdownLanguageSupport } from './markdown-language.ts'
 import { SMILEY } from './auto-pair.ts'
@@ -137,7 +136,6 @@ export const baseEditorSetup = (options: BaseEditorOptions): Extension[] => [
   markdownLanguageSupport(),
   EditorState.tabSize.of(options.tabSize),
   indentUnitFor(options.useTabs, options.tabSize),
-  closingBracketIndent,
   typesByItself,
   spokenCursor,
   wordCorrections,
