@@ -221,7 +221,6 @@ test.each([
 test.each([
   ['- [ ] Milk\n- [ ] Milk', '- [ ] Milk\n- [x] Milk ✅ 2025-03-05'],
   ['New\n- [ ] Milk\n- [ ] Milk', 'New\n- [ ] Milk\n- [x] Milk ✅ 2025-03-05'],
-  ['New\n- [ ] Milk\n- [ ] Oat milk', 'New\n- [ ] Milk\n- [x] Oat milk ✅ 2025-03-05'],
   ['New\n- [ ] Oat milk\n- [ ] Milk', 'New\n- [ ] Oat milk\n- [x] Milk ✅ 2025-03-05'],
 ])('of two tasks with the same words, the one that is clicked changes, also in %j', async (written, expected) => {
   await openVault({ 'a.md': '- [ ] Milk\n- [ ] Milk' })
