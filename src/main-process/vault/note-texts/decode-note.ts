@@ -7,9 +7,6 @@ function encodingOf([first, second]: Uint8Array): string {
   return 'windows-1252'
 }
 
-/** In UTF-16, letters have other bytes than in all other encodings, so a search of the bytes misses them. */
-export const isUtf16 = (bytes: Uint8Array): boolean => encodingOf(bytes).startsWith('utf-16')
-
 const count = (text: string, sign: RegExp) => text.match(sign)?.length ?? 0
 
 /** Text in other encodings is decoded only for display: written back as UTF-8, it might be unreadable elsewhere. */
