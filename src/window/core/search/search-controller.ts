@@ -3,13 +3,10 @@ import type { NoteFilter } from '#shared/search/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import { trackEvent, type TrackEvent } from '../telemetry/track-event.ts'
 import { FindInFilesPanelService, findInFilesStore } from './find-in-files-panel.ts'
-import { findInFilesOrIndex } from './find-in-index.ts'
 import { isSearchFilterActive, type SearchFilter } from './search-filter.ts'
 import { SearchModel } from './search-model.ts'
 import { getSearchPort, type AbortToken, type SearchPort } from './search-port.ts'
 import { SearchContentService, SemanticSearchService } from './search-services.ts'
-
-const MOST_FROM_INDEX = 50
 
 export interface SearchControllerOptions extends Partial<SearchPort> {
   getFindInFilesStore?(): typeof findInFilesStore
@@ -31,12 +28,7 @@ export function createSearchController(options: SearchControllerOptions = {}) {
   const db = (): RuntimeDatabase => options.db ?? port().db
   const otherSpellings = () => options.otherSpellings ?? port().otherSpellings
   const findInFiles = (request: FindInFilesRequest, token?: AbortToken): Promise<FindInFilesResult> =>
-    findInFilesOrIndex(request, {
-      db,
-      findInFiles: (asked) => (options.findInFiles ?? port().findInFiles)(asked, token),
-      findNotes: (query, paths) =>
-        SearchContentService.call(db(), query, MOST_FROM_INDEX, null, paths, undefined, otherSpellings()),
-    })
+    (options.findInFiles ?? port().findInFiles)(request, token)
   const report = (event: string) => () => void track(event)
 
   return {
