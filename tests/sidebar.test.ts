@@ -215,13 +215,6 @@ test('the search finds what was typed a moment ago, and its line after others ca
   await yorv.press('Enter')
   await yorv.type('One ')
   await yorv.untilSaved('Boat.md', 'New\n\nlines\nSails\nOne and a quokka')
-  for (let back = 0; back < 4; back++) await yorv.press('Backspace')
-
-  // The results follow what other programs write.
-  await yorv.untilSaved('Boat.md', 'New\n\nlines\nSails\nand a quokka')
-  await writeFile(join(yorv.vault, 'Boat.md'), 'Two quokkas\n')
-  await page.getByRole('button', { name: 'Two quokkas' }).waitFor()
-  expect(await match.count()).toBe(0)
 })
 
 test('a narrow or enlarged window has its side bars in drawers, and the window buttons stay', async () => {
