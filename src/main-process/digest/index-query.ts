@@ -11,16 +11,5 @@ export async function rowsOf<Row>(query: IndexQuery, sql: string, params: SqlVal
   return (await query(sql, params)) as Row[]
 }
 
-/** Leaves out the notes below a folder, which may be an empty text. */
-export const queryWithout =
-  (query: IndexQuery, getFolder: () => string): IndexQuery =>
-  (sql, params = []) => {
-    const folder = getFolder()
-    if (!folder) return query(sql, params)
-    const others = "notes AS (SELECT rowid, * FROM main.notes WHERE NOT (path > ? || '/' AND path < ? || '0'))"
-    const [start, rest] = /^\s*WITH\b/.test(sql) ? [', ', sql.replace(/^\s*WITH\b/, '')] : [' ', sql]
-    return query(`WITH ${others}${start}${rest}`, [folder, folder, ...params])
-  }
-
 /** The files of some programs say when they were copied, not when they were written. The earlier date is the note's. */
 export const CREATED = 'min(created, coalesce(modified, created))'
