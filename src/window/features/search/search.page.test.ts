@@ -80,17 +80,6 @@ test('the panel finds names, lines as they are typed, and tags', async () => {
   await page.getByText('Closed').waitFor()
 })
 
-test('text that begins with "#" but is no tag is found in the lines', async () => {
-  await show('panel', { notes: { 'Plan.md': '# Remarks\n#include <stdio.h>\n## See also' } })
-  const { page } = bench
-  for (const text of ['#include <stdio.h>', '# Remarks', '## See also']) {
-    await page.getByRole('textbox', { name: 'Search vault' }).fill(text)
-    await page.getByRole('region', { name: 'Matches search results' }).getByRole('button', { name: text }).waitFor()
-  }
-  await page.getByRole('textbox', { name: 'Search vault' }).fill('#old books')
-  await page.getByRole('region', { name: 'Tags search results' }).getByRole('button', { name: 'old books' }).waitFor()
-})
-
 test('the panel finds lines also while notes are coming one after the other', async () => {
   await show('panel')
   const { page } = bench
