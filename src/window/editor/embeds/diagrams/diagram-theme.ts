@@ -87,7 +87,6 @@ export async function diagramTheme(): Promise<Omit<DrawingOrder, 'text' | 'width
       xyChart: chartColors(text),
     },
     fontFamily,
-    paper,
     // Lines and their labels have to be seen on every theme's paper.
     themeCSS: `
 .flowchart-link, .relation, .transition, .messageLine0, .messageLine1, .relationshipLine { stroke: ${text3} }
