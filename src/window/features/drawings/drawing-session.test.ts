@@ -95,27 +95,6 @@ test('what the user deletes is gone, also the last shape; what the whiteboard ha
   expect(positions()).toBe('')
 })
 
-test('steps can be undone in a drawing that opens again, unless others have changed it', async () => {
-  const board = await open(fileOf(sceneOf(shape('a'), shape('b'))))
-  board.session.steps = { undoStack: ['delete b'], redoStack: [] }
-  board.change('b', { isDeleted: true })
-  await board.session.save()
-  const reopen = async () => {
-    const session = new DrawingSession(path, ports.ports)
-    await session.loaded
-    session.reopen(board.session.closed!)
-    return session
-  }
-  const known = (session: DrawingSession) => [session.drawing.elements.length, session.steps?.undoStack]
-  const next = await reopen()
-  expect(known(next)).toEqual([2, ['delete b']])
-  // Before the whiteboard is there.
-  fake.files.set(path, fileOf(sceneOf(shape('a'), shape('c'), shape('d'))))
-  await next.fileChanged()
-  expect(known(next)).toEqual([3, undefined])
-  expect(known(await reopen())).toEqual([3, undefined])
-})
-
 test('two windows draw in one file, and neither loses a stroke', async () => {
   const first = await open(fileOf(sceneOf(shape('a'), shape('b'), shape('c'))))
   const second = await open()
