@@ -1,7 +1,6 @@
 import type { EditorState, Text } from '@codemirror/state'
 import { isFrontMatterEnd, isFrontMatterStart } from '#shared/markdown/index.ts'
 import { parsedDocument, syntaxTreeField } from '#editor/dialect/index.ts'
-import { linePrefix } from '../extensions/setup/line-prefix.ts'
 
 /** The word in front of the cursor. */
 export interface AutocorrectCandidate {
@@ -41,38 +40,12 @@ function isInFrontMatter(doc: Text, position: number): boolean {
 
 const skippedNodes = /code|link|url|comment|frontmatter|html/i
 
-const germanWords =
-  /(?<!\p{L})(?:der|das|und|ist|nicht|ein|eine|mit|für|auf|zu|den|dem|im|wir|ich|sie|es|von)(?!\p{L})/giu
-const englishWords = /(?<!\p{L})(?:the|and|of|to|is|are|a|for|with|we|i|it|that|on|at|be|you|this)(?!\p{L})/giu
-const contextLength = 1000
-
-/** The spell checker knows several languages, and only in German capitals are no sign of a name. */
-function isGerman(text: string): boolean {
-  return (text.match(germanWords)?.length ?? 0) > (text.match(englishWords)?.length ?? 0)
-}
-
-/** A capitalised word inside a sentence or item is a name, which no dictionary has to know. */
-function isName({ doc }: EditorState, { from, word }: AutocorrectCandidate): boolean {
-  const [first = ''] = word
-  if (first.toLocaleLowerCase() === first) return false
-  const line = doc.lineAt(from)
-  const { indent, marker } = linePrefix(line.text)
-  const before = line.text
-    .slice(indent.length + marker.length, from - line.from)
-    .trimEnd()
-    .slice(-longest)
-  if (!before || /[.!?…:]["'”’»)\]]*$|["“„«(]$|^#+$/.test(before)) return false
-  return !isGerman(doc.sliceString(Math.max(0, from - contextLength), Math.min(doc.length, line.to)))
-}
-
 /** Words in code, addresses, tags and the like are as they should be. */
-export function canAutocorrectAt(state: EditorState, candidate: AutocorrectCandidate): boolean {
-  const { from } = candidate
+export function canAutocorrectAt(state: EditorState, { from }: AutocorrectCandidate): boolean {
   const { doc } = state
   const line = doc.lineAt(from)
   const run = /(?<!\S)\S*$/.exec(line.text.slice(0, from - line.from))![0]
-  if (/[:#@/\\]$|:\/\/|www\.|\[\[|\]\]|[/\\]/.test(run) || isInFrontMatter(doc, from) || isName(state, candidate))
-    return false
+  if (/[:#@/\\]$|:\/\/|www\.|\[\[|\]\]|[/\\]/.test(run) || isInFrontMatter(doc, from)) return false
   // Uses the existing syntax tree, which the editor updates with each change.
   const tree = state.field(syntaxTreeField, false) ?? parsedDocument(doc, from)
   for (let node = tree.resolveInner(from, 1); node.parent; node = node.parent) {
