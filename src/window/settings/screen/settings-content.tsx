@@ -15,7 +15,6 @@ import {
 import { calendarIntegrationEnabled, SYNC_ENABLED } from '../build-flags.ts'
 import { EditorColorsEditor } from '../editors/editor-colors-editor.tsx'
 import { SettingRow } from '../editors/setting-row.tsx'
-import { FixedKeys } from '../shortcuts/fixed-keys.tsx'
 import { DocumentationCard } from './documentation-card.tsx'
 import { ManagedAiCard } from './managed-ai-card.tsx'
 import type { SettingChanges } from './use-setting-changes.ts'
@@ -88,7 +87,6 @@ function CategoryContent({
         <>
           <ShortcutsBar changes={changes} />
           {rows}
-          <FixedKeys />
         </>
       )
     case 'appearance':
