@@ -115,7 +115,7 @@ export function createUiController(options: UiControllerOptions = {}) {
   return {
     showToast: (message: string, type: Toast['type'], action?: ToastAction) =>
       showToast(message, type, TOAST_MS, action),
-    requestSettings: (category: string, group?: string) => store.getState().requestSettings(category, group),
+    requestSettings: (category: string) => store.getState().requestSettings(category),
 
     toggleSidebar: () => void uiLayoutOperations.toggleSidebar(store, persist),
     setSidebarCollapsed: (collapsed: boolean) => void uiLayoutOperations.setSidebarCollapsed(store, persist, collapsed),

@@ -86,7 +86,7 @@ function createVoiceController() {
     settingsService.setSetting('voice.providerNudgeShown', true)
     uiController.showToast('Add an AI key to get transcripts of your voice notes', 'warning', {
       label: 'Open Settings',
-      onPress: () => uiController.requestSettings('ai', 'Voice'),
+      onPress: () => uiController.requestSettings('ai'),
     })
     trackEvent('voice_provider_nudge_shown')
   }

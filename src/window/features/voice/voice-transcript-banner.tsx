@@ -61,7 +61,7 @@ function State({ path, isSilent }: { path: string; isSilent: boolean }) {
       {isRunning ? <Spinner /> : <Icon of={Mic} />}
       {text()}
       {needsSetup && (
-        <Button kind="plain" onClick={() => uiController.requestSettings('ai', 'Voice')}>
+        <Button kind="plain" onClick={() => uiController.requestSettings('ai')}>
           Set up
         </Button>
       )}

@@ -58,7 +58,7 @@ export default function VoiceTranscriptionBadge() {
       <BadgeIcon state={state} />
       {badgeText(group)}
       {state === 'setup' && (
-        <Button kind="plain" onClick={() => uiController.requestSettings('ai', 'Voice')}>
+        <Button kind="plain" onClick={() => uiController.requestSettings('ai')}>
           Set up
         </Button>
       )}

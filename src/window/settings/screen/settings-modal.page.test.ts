@@ -3,15 +3,6 @@ import { screenBench } from '#tests/screen-bench/index.ts'
 
 const bench = screenBench()
 
-test.each([{}, { 'ai.useManagedAI': true }])('whoever is led to a group sees it first, with %j', async (settings) => {
-  const props = { initialCategory: 'ai', initialGroup: 'Voice' }
-  await bench.show('settings/screen/settings-modal.tsx', { props, settings })
-  const heading = bench.page.getByRole('heading', { name: 'Voice', exact: true })
-  const [place, list] = await Promise.all([heading.boundingBox(), bench.page.locator('main').boundingBox()])
-  expect(place!.y - list!.y).toBeGreaterThanOrEqual(0)
-  expect(place!.y - list!.y).toBeLessThan(100)
-})
-
 test('numbers can be typed with wide digits, and change by steps', async () => {
   await bench.show('settings/screen/settings-modal.tsx', { props: { initialCategory: 'editor' } })
   const size = bench.page.getByRole('spinbutton', { name: 'Font Size' })

@@ -8,7 +8,7 @@ import { LinkHintsOverlay } from './link-hints/link-hints-overlay.tsx'
 
 declare module '#core/registry/overlays.ts' {
   interface Overlays {
-    settings: { category?: string; group?: string }
+    settings: { category?: string }
     'whats-new': object
     feedback: object
     'command-palette': object
@@ -20,13 +20,12 @@ declare module '#core/registry/overlays.ts' {
 
 interface SettingsProps {
   category?: string
-  group?: string
   onClose(): void
 }
 
-function Settings({ category, group, onClose }: SettingsProps) {
+function Settings({ category, onClose }: SettingsProps) {
   const { View: Screen } = isNativeMobile() ? mobileSettingsScreen : settingsModal
-  return <Screen initialCategory={category} initialGroup={group} onClose={onClose} />
+  return <Screen initialCategory={category} onClose={onClose} />
 }
 
 overlays.add({ id: 'settings', View: Settings })
