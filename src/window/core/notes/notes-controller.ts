@@ -46,7 +46,6 @@ import { bookmarksController } from '../workspace/bookmarks-controller.ts'
 import { asDeletion } from './as-deletion.ts'
 import { duplicateNote } from './duplicate-note.ts'
 import { withLookAlikes } from './look-alikes.ts'
-import { withBookmarks } from './moved-bookmarks.ts'
 import type { DailyNoteResult } from './open-daily-note-service.ts'
 import { likelyPath, newNoteFolder } from './new-note-folder.ts'
 import { withFileProgress } from './file-progress.ts'
@@ -377,21 +376,14 @@ function createNotesController(options: NotesControllerOptions) {
     confirmUserOpen,
 
     replaceNotes(records: NoteRecord[]): void {
-      const { notes } = state()
-      withBookmarks(
-        () => state().setNotes(keepKnownFields(notes, records)),
-        (isGone) => (isGone ? records.filter(({ path }) => !findNote(notes, path)) : []),
-      )
+      state().setNotes(keepKnownFields(state().notes, records))
       void closeTabsForDeletedFiles()
     },
     closeTabsForDeletedFiles,
     addNote: (record: NoteRecord): void => state().addNote(record),
     updateContent: (path: string, content: string): void => state().updateNoteContent(path, content),
     mergeNotes: (records: NoteRecord[]): void =>
-      withBookmarks(
-        () => appStore.setState(({ notes }) => ({ notes: appendNotes(notes, records) })),
-        () => records,
-      ),
+      appStore.setState(({ notes }) => ({ notes: appendNotes(notes, records) })),
     reconcileNotes: (records: NoteRecord[]): void =>
       appStore.setState(({ notes }) => {
         const next = noteRecords.reconcile(notes, records)
@@ -408,7 +400,7 @@ function createNotesController(options: NotesControllerOptions) {
       // A new note may be about to take the path that another one has left.
       const paths = gone.filter((path) => !isComing(path))
       const closing = new Set(paths.flatMap(tabsBelow).filter(({ id }) => !isWrittenIn(id)))
-      withBookmarks(() => dropRecords(paths))
+      dropRecords(paths)
       for (const { id } of closing) state().closeTab(id)
     },
     renameInStore(moves: readonly PathMove[]): void {

@@ -15,7 +15,6 @@ interface BookmarksPort {
 }
 
 const PREFERENCE = 'bookmarks'
-const RETRY_MS = 10_000
 
 /** Returns the stored paths, and ignores everything else in the list. */
 function fromPreference(text: string | null): string[] {
@@ -28,38 +27,14 @@ const toPreference = (bookmarks: readonly string[]): string => JSON.stringify(bo
 class BookmarksService {
   #port: BookmarksPort
   readonly #inTurn = createSerialQueue()
-  #retry: ReturnType<typeof setTimeout> | undefined
-  /** The list as this window last read or wrote it. */
-  #known: readonly string[] = []
 
   constructor(port: BookmarksPort) {
     this.#port = port
   }
 
-  async #read(): Promise<string[]> {
-    return fromPreference(await this.#port.loadPreference(PREFERENCE))
-  }
-
-  /** With what other windows have added meanwhile, and without what they have removed. */
-  async #merge(bookmarks: readonly string[]): Promise<readonly string[]> {
-    const text = await this.#port.loadPreference(PREFERENCE)
-    let stored: string[]
-    try {
-      stored = fromPreference(text)
-    } catch {
-      // Nobody can read a damaged list any more.
-      return bookmarks
-    }
-    const removed = this.#known.filter((path) => !stored.includes(path))
-    const added = stored.filter((path) => !this.#known.includes(path) && !bookmarks.includes(path))
-    return [...bookmarks.filter((path) => !removed.includes(path)), ...added]
-  }
-
   async load(store: BookmarksStore): Promise<void> {
     try {
-      const bookmarks = await this.#read()
-      this.#known = bookmarks
-      store.getState().setBookmarks(bookmarks)
+      store.getState().setBookmarks(fromPreference(await this.#port.loadPreference(PREFERENCE)))
     } catch (error) {
       console.error('[BookmarksService] load failed:', error)
     }
@@ -71,22 +46,14 @@ class BookmarksService {
     await this.persist(store)
   }
 
-  /** The disk may be full for a while. */
-  #tryLater(store: BookmarksStore): void {
-    clearTimeout(this.#retry)
-    this.#retry = setTimeout(() => void this.persist(store), RETRY_MS)
-  }
-
   /** Writes run one after the other, so that the newest list is stored last. */
   persist(store: BookmarksStore): Promise<void> {
-    const { bookmarks } = store.getState()
+    const text = toPreference(store.getState().bookmarks)
     return this.#inTurn(async () => {
       try {
-        await this.#port.persistPreference(PREFERENCE, toPreference(await this.#merge(bookmarks)))
-        this.#known = bookmarks
+        await this.#port.persistPreference(PREFERENCE, text)
       } catch (error) {
         console.error('[BookmarksService] persist failed:', error)
-        this.#tryLater(store)
       }
     })
   }

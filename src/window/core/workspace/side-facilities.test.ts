@@ -1,4 +1,4 @@
-import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import type { AppBridge } from '#shared/channels/index.ts'
 import { appStore, createAppStore } from './app-store.ts'
 import { createBookmarksController } from './bookmarks-controller.ts'
@@ -39,60 +39,6 @@ test('bookmarks are written in the order of the clicks, also after a failure', a
   })
   await Promise.all([controller.toggle('a'), controller.toggle('b'), controller.toggle('a')])
   expect(written).toEqual(['["a"]', '["a","b"]', '["b"]'])
-})
-
-test('a bookmark that could not be stored is stored once there is room', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {})
-  vi.useFakeTimers()
-  onTestFinished(() => void vi.useRealTimers())
-  let isFull = true
-  let stored = '[]'
-  const controller = createBookmarksController({
-    store: createAppStore(),
-    loadPreference: async () => stored,
-    async persistPreference(_key, text) {
-      if (isFull) throw new Error('database or disk is full')
-      stored = text
-    },
-  })
-  await controller.toggle('a')
-  await vi.advanceTimersByTimeAsync(15_000)
-  isFull = false
-  await vi.advanceTimersByTimeAsync(10_000)
-  expect([stored, vi.getTimerCount()]).toEqual(['["a"]', 0])
-})
-
-test('a damaged list of bookmarks is replaced by that of the window', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {})
-  let stored = '["/v/a.md"]'
-  const controller = createBookmarksController({
-    store: createAppStore(),
-    loadPreference: async () => stored,
-    persistPreference: async (_key, text) => void (stored = text),
-  })
-  await controller.load()
-  stored = '["/v/a'
-  await controller.toggle('/v/b.md')
-  expect(JSON.parse(stored)).toEqual(['/v/a.md', '/v/b.md'])
-})
-
-test('two windows keep each other’s bookmarks', async () => {
-  let stored = '["old","gone"]'
-  const openWindow = async () => {
-    const controller = createBookmarksController({
-      store: createAppStore(),
-      loadPreference: async () => stored,
-      persistPreference: async (_key, text) => void (stored = text),
-    })
-    await controller.load()
-    return controller
-  }
-  const [one, other] = [await openWindow(), await openWindow()]
-  await one.toggle('a')
-  await other.toggle('gone')
-  await other.toggle('b')
-  await one.toggle('c')
-  expect(JSON.parse(stored)).toEqual(['old', 'a', 'c', 'b'])
 })
 
 test('the dashboard opens over no split and no tab, and a list of notes opens the sidebar', () => {
