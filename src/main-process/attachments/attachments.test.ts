@@ -11,7 +11,7 @@ import { createProtectionSessions, type ProtectionSessions } from '../vault/prot
 import { postPatiently } from '../ai/providers/ollama-request.ts'
 import type { Context } from './context.ts'
 import { registerAttachmentHandlers } from './index.ts'
-import { replaceVoiceTranscript, writeSpokenTask } from './voice/voice-note.ts'
+import { replaceVoiceTranscript } from './voice/voice-note.ts'
 
 vi.mock('../ai/providers/ollama-request.ts', () => ({ postPatiently: vi.fn() }))
 
@@ -310,19 +310,6 @@ test('a recording outlasts a vault whose disk is away, also if the page has left
   expect(row).toMatchObject({ id: recordingId, file_path: expect.stringContaining('/moved/') })
   expect(readFileSync(row.file_path, 'utf8')).toBe('all sound')
   expect(readdirSync(`${root}/unsaved-recordings`)).toEqual([])
-})
-
-test.each([
-  ['Call Ann tomorrow at three', 'Call Ann at three 📅 2026-12-29'],
-  ['Send the report by Friday', 'Send the report by Friday 📅 2027-01-01'],
-  ['Send the report by tomorrow morning', 'Send the report in the morning 📅 2026-12-29'],
-  ['Ask Ann about tomorrow', 'Ask Ann about tomorrow'],
-  ['Water the plants', 'Water the plants'],
-  ["Answer yesterday's and today's mail", "Answer yesterday's and today's mail"],
-  ['Ask what happened yesterday', 'Ask what happened yesterday'],
-  ['Anna morgen um drei anrufen', 'Anna morgen um drei anrufen'],
-])('the day of a spoken task counts from the recording: %s', (words, line) => {
-  expect(writeSpokenTask(words, new Date(2026, 11, 28, 23).getTime())).toBe(`- [ ] ${line}`)
 })
 
 test('text after a section that lost its end stays', () => {

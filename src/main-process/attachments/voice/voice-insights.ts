@@ -1,12 +1,12 @@
 import type { VoiceInsightsRecord } from '#shared/channels/attachments.ts'
-import { linkForeignEmbeds, mergeFrontMatter, withoutFrontMatter } from '#shared/markdown/index.ts'
+import { linkForeignEmbeds, mergeFrontMatter, toOneLine, withoutFrontMatter } from '#shared/markdown/index.ts'
 import { noteBaseName } from '#shared/paths/index.ts'
 import type { AITelemetrySink, GetAIConfig } from '../../ai/configuration/index.ts'
 import { extractVoiceInsights } from '../../ai/operations/index.ts'
 import { getTransactionScope, type IndexDatabase } from '../../database/index.ts'
 import { readNoteText, rewriteNote } from '../../vault/note-texts/index.ts'
 import type { Context } from '../context.ts'
-import { hasSpokenWords, writeSpokenTask } from './voice-note.ts'
+import { hasSpokenWords } from './voice-note.ts'
 
 const VOICE_INSIGHTS_VERSION = 1
 const ACTION_ITEMS_HEADING = '## Action Items'
@@ -83,7 +83,7 @@ export function createVoiceInsights({ index, getSetting, getVaultPath, getAIConf
     // The note may have been renamed, locked or deleted meanwhile.
     const notePath = index.getAudioRecording(recordingId)?.note_path
     if (!notePath || isProtected(notePath)) return { success: true, skipped: 'no-result' } as const
-    const tasks = found.actionItems.map((item) => writeSpokenTask(item, recording.recorded_at)).join('\n')
+    const tasks = found.actionItems.map((item) => `- [ ] ${toOneLine(item)}`).join('\n')
     const [summary, safeTasks] = await Promise.all([found.summary, tasks].map((text) => linkForeignEmbeds(text, body)))
     await rewriteNote(notePath, (current) => addVoiceInsights(current, summary!, safeTasks!))
     const insights: VoiceInsightsRecord = {

@@ -1,4 +1,4 @@
-import { formatNewTaskLine, parseTaskMetadata, writeFrontMatterValue } from '#shared/markdown/index.ts'
+import { writeFrontMatterValue } from '#shared/markdown/index.ts'
 import { TRANSCRIPT_MARKER } from '#shared/notes/index.ts'
 import { localDateKey } from '#shared/paths/index.ts'
 
@@ -89,21 +89,6 @@ export function replaceVoiceTranscript(text: string, recordingId: string, transc
   const rest = from < 0 ? text : text.slice(0, from) + text.slice(from + start.length).replace(/^\n/, '')
   const gap = rest.endsWith('\n\n') ? '' : rest.endsWith('\n') ? '\n' : '\n\n'
   return `${rest}${gap}${section}\n`
-}
-
-/**
- * Writes what somebody wants to do as a task. The day that was named counts from the recording, and is read here, since
- * small models get dates wrong or make them up.
- */
-export function writeSpokenTask(words: string, recordedAt: number): string {
-  // "Today's mail" and "a week from today" name no day on which to do something.
-  const text = words.replace(/\b\w+['’]s\b|\b(?:after|before|about|from|than|until) (?:today|tomorrow)\b/gi, '')
-  const due = parseTaskMetadata(text, new Date(recordedAt)).dueDate
-  if (!due || due < localDateKey(new Date(recordedAt))) return formatNewTaskLine(words)
-  // Later, "tomorrow" would be another day. Words such as "by Friday" are a part of the sentence.
-  const isRelative = / ?\b(?:by |for )?(?:today|tomorrow)\b(?: (?:(morning|afternoon|evening)|(night))\b)?/i
-  const partOfDay = (_: string, part?: string, night?: string) => (part ? ` in the ${part}` : night ? ' at night' : '')
-  return formatNewTaskLine(words.replace(isRelative, partOfDay), { due })
 }
 
 /** Whether anything was said or written. `body` is the note without its front matter. */
