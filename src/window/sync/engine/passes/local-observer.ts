@@ -10,15 +10,13 @@ import {
   type TreeLimits,
   type TreeListing,
 } from '#shared/sync/tree/index.ts'
-import { isTextPath } from '../apply/merge-versions.ts'
 import type { FileCodec } from '../codecs/index.ts'
 import type { ObservationPage, RunToken, SyncJournal } from '../journal/index.ts'
 import { Capturing } from './capturing.ts'
 import type { FilePlaces } from './file-places.ts'
 import type { FolderKeys } from './folder-keys.ts'
-import { knownFiles, openLast, reservedKeys, skipReasonIn, type KnownFile, type KnownFiles } from './known-paths.ts'
+import { knownFiles, reservedKeys, skipReasonIn, type KnownFile, type KnownFiles } from './known-paths.ts'
 import type { FileStamp, ObservationStamps } from './observation-stamps.ts'
-import { holdsAllLines, renamedFolders } from './rewritten-files.ts'
 import { type ObservationResult, SKIPPED_EXAMPLES } from './results.ts'
 import type { SettleState } from './settle-state.ts'
 
@@ -114,17 +112,15 @@ export class LocalObserver {
       ...this.#findReturned(scan, unclaimed),
       ...(gone.length > 0 ? await this.#findMoved(scan, gone, unclaimed) : []),
     ])
-    const lost = [...deleted, ...missing.filter((file) => this.#isAwaited(scan, file))]
-    if (lost.length > 0 && unclaimed.some((file) => this.#isSettling(scan, file))) {
+    const areLost = deleted.size > 0 || missing.some((file) => this.#isAwaited(scan, file))
+    if (areLost && unclaimed.some((file) => this.#isSettling(scan, file))) {
       // One of these files may be the other one after a move.
       return { files: 0, bytes: 0, changed: 0, deferred: 0, settling: 1 }
     }
-    const unreadPlace = gone.length > 0 ? places.unreadIn(scan.listing) : () => null
-    const unseen = lost.filter(({ path }) => !unreadPlace(path))
-    await this.#addRewritten(scan, unseen, unclaimed, moved)
 
     const capturing = new Capturing(this.#options, run, this.#manifest(scan))
     const movedItems = new Set([...moved.values()].map(({ item }) => item.itemId))
+    const unreadPlace = gone.length > 0 ? places.unreadIn(scan.listing) : () => null
     const toDelete: KnownFile[] = []
     for (const file of gone) {
       const { item, path } = file
@@ -319,47 +315,6 @@ export class LocalObserver {
       }
     }
     return moved
-  }
-
-  /**
-   * Adds files that were moved and then changed: those that have kept their names in a renamed folder, and texts to
-   * which lines were added. A wrong guess would join notes that have nothing to do with each other, so all others count
-   * as new.
-   */
-  async #addRewritten(
-    scan: Scan,
-    lost: readonly KnownFile[],
-    unclaimed: readonly ListedFile[],
-    moved: Map<string, KnownFile>,
-  ): Promise<void> {
-    const found = new Set(moved.values())
-    const gone = lost.filter((file) => !found.has(file))
-    const left = new Map(unclaimed.filter(({ key }) => !moved.has(key)).map((file) => [file.key, file]))
-    if (gone.length === 0 || left.size === 0) return
-    const folders = renamedFolders(scan.known, scan.listedFiles.keys(), moved)
-    for (const file of gone) {
-      const key = pathIdentityKey(file.path)
-      const folder = folders.get(pathDirName(key))
-      const place = `${folder}/${pathBaseName(key)}`
-      if (folder === undefined || !left.delete(place)) continue
-      moved.set(place, file)
-      found.add(file)
-    }
-    const places = uniques([...left.values()].map((file) => [pathBaseName(file.key), file]))
-    const others = gone.filter((file) => !found.has(file))
-    for (const [name, file] of uniques(others.map((one) => [pathBaseName(pathIdentityKey(one.path)), one]))) {
-      const place = places.get(name)
-      if (place && (await this.#holdsLast(scan, place, file))) moved.set(place.key, file)
-    }
-  }
-
-  /** Whether the text is what the known file held last, perhaps with more lines. */
-  async #holdsLast({ files, run }: Scan, { entry }: ListedFile, { path, item }: KnownFile): Promise<boolean> {
-    if (!isTextPath(path)) return false
-    const { journal, codec } = this.#options
-    const last = await openLast(journal, codec, run, item.itemId)
-    if (!last) return false
-    return holdsAllLines(await readListed(files, entry, (place) => files.readStableFileBytes!(place)), last.plaintext)
   }
 
   async #captureFiles(

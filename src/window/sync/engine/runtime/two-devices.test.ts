@@ -420,51 +420,6 @@ test('what another device writes goes into the note that another program has mov
   await Promise.all([a.runtime.close(), b.runtime.close()])
 })
 
-test('a note that another program has moved and changed is the same note, but not each one of its name', async () => {
-  const session = await newSession(service)
-  const notes = {
-    'Garden/Plan.md': 'Sow beans\n',
-    'Trip/Map.md': 'map',
-    'Trip/Plan.md': 'Pack\n\nBook a room\n',
-    'Old/Log.md': 'Rain\n\nWind\n',
-    'Old/Week.md': '# Week\n',
-  }
-  const a = await connect(session, notes, newVault('Garden'))
-  await a.sync()
-  const b = await connect(session, {}, { kind: 'existing', scope: a.entry.binding.scope })
-  await b.sync()
-  const old = { 'Old/Log.md': 'Rain\n\nWind and snow\n', 'Old/Week.md': '# Week\nCall Ada\n' }
-  write(b.folder, {
-    'Garden/Plan.md': 'Buy gloves\nSow beans\n',
-    'Trip/Plan.md': 'Pack\n\nBook a room by the sea\n',
-    ...old,
-  })
-  await b.sync()
-  for (const [from, to] of [
-    ['Garden', 'Beet'],
-    ['Trip', 'Journey'],
-  ] as const)
-    renameSync(join(a.folder, from), join(a.folder, to))
-  for (const name of Object.keys(old)) unlinkSync(join(a.folder, name))
-  const others = { 'New/Log.md': 'Rain\n\nSun\n', 'New/Week.md': '# Week\n\nRest\n' }
-  write(a.folder, {
-    'Beet/Plan.md': 'Sow beans\nWater them\n',
-    'Journey/Plan.md': 'Pack socks\n\nBook a room\n',
-    ...others,
-  })
-  expect((await syncSettled(a)).state).toBe('attention')
-  for (const device of [a, b]) await syncSettled(device)
-  const moved = {
-    'Beet/Plan.md': 'Buy gloves\nSow beans\nWater them\n',
-    'Journey/Map.md': 'map',
-    'Journey/Plan.md': 'Pack socks\n\nBook a room by the sea\n',
-    ...others,
-  }
-  expect(read(a.folder)).toEqual(moved)
-  expect(read(b.folder)).toEqual({ ...moved, ...old })
-  await Promise.all([a.runtime.close(), b.runtime.close()])
-})
-
 test('what was written in a folder while another device renamed it goes along', async () => {
   const session = await newSession(service)
   const names = ['Log/1.md', 'Log/2.md', 'Log/Trips/3.md', 'Plans/4.md', 'Plans/5.md', 'Plans/6.md', 'Voice/7.md']
