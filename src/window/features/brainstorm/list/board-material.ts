@@ -3,7 +3,6 @@ import { createBestFew } from '#core/lib/best-few.ts'
 import { inTurns } from '#core/lib/in-turns.ts'
 import type { NoteRecord } from '#core/note-files/index.ts'
 import { appStore } from '#core/workspace/index.ts'
-import { changeBetween } from '#core/workspace/note-list.ts'
 import {
   isBoardPath,
   isDrawingPath,
@@ -35,7 +34,7 @@ const sections: { name: keyof BoardMaterial; limit: number; fits(note: NoteRecor
 ]
 
 /** Incomplete if it is no longer wanted. */
-async function findAll(notes: Notes, isWanted: () => boolean): Promise<BoardMaterial> {
+export async function findBoardMaterial(notes: Notes, isWanted = () => true): Promise<BoardMaterial> {
   const boards: NoteRecord[] = []
   const found: BoardMaterial = { boards, captures: [], recentNotes: [], files: [] }
   const lists = sections.map((section) => ({
@@ -56,45 +55,10 @@ async function findAll(notes: Notes, isWanted: () => boolean): Promise<BoardMate
   return found
 }
 
-/** Brings the lists up to date after a save or a new note. Null when all notes have to be looked at again. */
-function update(known: BoardMaterial, before: Notes, after: Notes): BoardMaterial | null {
-  const change = changeBetween(before, after)
-  if (change === undefined || (change && !('added' in change))) return null
-  const replaced = new Set<NoteRecord | undefined>()
-  const fresh: NoteRecord[] = []
-  // New notes stand behind the others, which may have changed as well.
-  for (let at = 0; at < after.length; at++) {
-    const note = after[at]!
-    if (note === before[at] || note.isDirectory) continue
-    replaced.add(before[at])
-    fresh.push(note)
-  }
-  if (!fresh.length) return known
-  const without = (notes: Notes) => notes.filter((note) => !replaced.has(note))
-  const next = { ...known, boards: [...without(known.boards), ...fresh.filter(isBoard)] }
-  for (const { name, limit, fits } of sections) {
-    const old = known[name]
-    const list = [...without(old), ...fresh.filter((note) => !isBoard(note) && fits(note))]
-    next[name] = list.sort(newestFirst).slice(0, limit)
-    // Another note may have to move up.
-    const isShort = next[name].length < limit || +next[name].at(-1)!.modified < +old.at(-1)!.modified
-    if (old.length === limit && isShort) return null
-  }
-  return next
-}
-
-let last: { notes: Notes; material: BoardMaterial } | undefined
-
-export async function findBoardMaterial(notes: Notes, isWanted = () => true): Promise<BoardMaterial> {
-  const material = (last && update(last.material, last.notes, notes)) ?? (await findAll(notes, isWanted))
-  if (isWanted()) last = { notes, material }
-  return material
-}
-
 /** Follows the vault; null until it is known. */
 export function useBoardMaterial(): BoardMaterial | null {
   const notes = appStore((state) => state.notes)
-  const [material, setMaterial] = useState<BoardMaterial | null>(last?.notes === notes ? last.material : null)
+  const [material, setMaterial] = useState<BoardMaterial | null>(null)
   useEffect(() => {
     let isWanted = true
     void findBoardMaterial(notes, () => isWanted).then((found) => isWanted && setMaterial(found))
