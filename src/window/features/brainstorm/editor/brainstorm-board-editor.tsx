@@ -30,7 +30,6 @@ function Board({ document, isFocused }: BoardProps) {
       onAddFrame: () => editor.addCard(newFrame, 'tray'),
       onAddLink: () => void editor.askForLink(),
       onAddFile: editor.addFile,
-      onAddCard: editor.addCard,
     }),
     [editor],
   )

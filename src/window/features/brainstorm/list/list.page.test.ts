@@ -1,8 +1,6 @@
 import { expect, test } from 'vitest'
 import { brainstormBoardFile } from '#core/brainstorm/index.ts'
 import type { BrainstormBoard } from '#shared/brainstorm/index.ts'
-import type { RuntimeDatabase } from '#core/runtime/index.ts'
-import { AMBIENT_CAPTURE_DEFAULTS, classifyCapture, storeInboxCapture } from '#features/inbox/index.ts'
 import { accessibilityFaults } from '#tests/accessibility.ts'
 import { screenBench } from '#tests/screen-bench/index.ts'
 
@@ -61,26 +59,4 @@ test('the first board is created, and a failure is told', async () => {
   await page.getByRole('button', { name: 'From recent notes' }).click()
   await page.getByRole('status').filter({ hasText: '/vault/Brainstorms/Recent notes board.brain' }).waitFor()
   expect(files.get('/vault/Brainstorms/Recent notes board.brain')).toContain('"vaultPath": "/Plan.md"')
-})
-
-test('a board is made of what the inbox holds, also when no note waits there', async () => {
-  const { files, index, send } = await show({ 'Plan.md': '' })
-  const { page } = bench
-  const start = page.getByRole('button', { name: 'From Inbox' })
-  await start.waitFor()
-  expect(await start.isDisabled()).toBe(true)
-  const capture = classifyCapture('Call the harbour about the new sail', 'clipboard', {
-    ...AMBIENT_CAPTURE_DEFAULTS,
-    settings: AMBIENT_CAPTURE_DEFAULTS,
-  })!
-  const run = async (sql: string, params: unknown[] = []) =>
-    index
-      .getDb()
-      .prepare(sql)
-      .run(...params)
-  await storeInboxCapture(capture, { run } as unknown as RuntimeDatabase)
-  send('onInboxCapturesChanged')
-  await start.click()
-  await page.getByRole('status').filter({ hasText: 'Inbox board.brain' }).waitFor()
-  expect(files.get('/vault/Brainstorms/Inbox board.brain')).toContain('Call the harbour about the new sail')
 })
