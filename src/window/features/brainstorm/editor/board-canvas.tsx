@@ -15,7 +15,6 @@ import { leaveText } from '#core/notes/index.ts'
 import { isLeftForNow } from '#core/ui/index.ts'
 import { appStore, FILE_DRAG_TYPE, type FileDrag } from '#core/workspace/index.ts'
 import { BrainstormNodeCard, type CardActions } from '../cards/node-card.tsx'
-import { FrameName } from '../cards/new-card.tsx'
 import { EdgeLayer } from '../edges/edge-layer.tsx'
 import { useEdges } from '../edges/use-edges.ts'
 import { rectsIntersect } from '../geometry/rectangles.ts'
@@ -50,20 +49,6 @@ function Marquee({ editor }: { editor: BoardEditor }) {
   if (!marquee) return null
   const { x, y, width, height } = marquee
   return <div className={styles.marquee} style={{ width, height, transform: `translate(${x}px, ${y}px)` }} />
-}
-
-function NewFrameName({ editor, cards }: { editor: BoardEditor; cards: ReadonlyMap<string, BrainstormNode> }) {
-  const card = cards.get(useStore(editor.store, (state) => state.newCard) ?? '')
-  if (card?.type !== 'group') return null
-  return (
-    <FrameName
-      key={card.id}
-      frame={card}
-      onChange={(title) => editor.setTitle(card.id, title)}
-      onEnd={editor.takeFocus}
-      onLeave={editor.leaveNewCard}
-    />
-  )
 }
 
 interface CardLayerProps {
@@ -202,7 +187,6 @@ export function BoardCanvas({ editor, board }: { editor: BoardEditor; board: Bra
     >
       <World camera={camera}>
         <CardLayer editor={editor} nodes={nodes} actions={cardActions} />
-        <NewFrameName editor={editor} cards={cards} />
         <Marquee editor={editor} />
         <EdgeScale camera={camera}>
           <EdgeLayer
