@@ -19,7 +19,7 @@ interface Operation<Result> {
   systemPrompt: string
   message: string
   /** Makes the result of the answer's JSON. Returns null if the answer holds nothing useful. */
-  read(answer: Record<string, unknown>): Result | null | Promise<Result | null>
+  read(answer: Record<string, unknown>): Result | null
 }
 
 /** Small models return words of the shape that they were shown, such as "text". */
@@ -56,7 +56,7 @@ export async function runOperation<Result>(
     const answer = withoutShownWords(parseModelJson(text), systemPrompt)
     if (answer === null || typeof answer !== 'object' || Array.isArray(answer))
       throw new Error('AI response did not contain a JSON object')
-    const result = await read(answer as Record<string, unknown>)
+    const result = read(answer as Record<string, unknown>)
     if (result) sink?.({ kind: 'completed', ...describeCall(), ...usage })
     return result
   } catch (error) {
