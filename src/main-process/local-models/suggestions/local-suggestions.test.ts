@@ -16,7 +16,6 @@ import { createLocalSuggestionModel } from './local-suggestion-model.ts'
 import { createSuggestionEngine, requireLibraryFor } from './engine.ts'
 import { forkLocalSuggestionProcess, type SuggestionProcess } from './model-process.ts'
 import { createSuggestionModelFiles, LOCAL_SUGGESTION_TIERS } from './models.ts'
-import { offerText } from './offered-text.ts'
 
 /** Creates both models in small, the windows' requests, and a download server that can misbehave. */
 async function setUp() {
@@ -157,27 +156,6 @@ test.each([
   [`${'x'.repeat(200)} ${'y'.repeat(200)}`, 'x'.repeat(200)],
 ])('%j is offered as %j', (text, suggestion) => {
   expect(cleanSuggestionText(text)).toBe(suggestion)
-})
-
-test.each([
-  ['We sail', ' to Kiel.\nAnd back', '', ' to Kiel.'],
-  ['We sail to Ki', 'el. Then we', '', 'el.'],
-  ['We met', ' Dr. May today. Then we', '', ' Dr. May today.'],
-  ['あたたかい。', '海へ行く。海へ', '', '海へ行く。'],
-  ['We had a great time.', ' We had a great time. We', '', ''],
-  ['We had a great time.', ' We had a great day. We', '', ' We had a great day.'],
-  ['- 0 0\n', '- 0 0', '', ''],
-  ['Zeros:', ' 0, 0, 0,', '', ' 0,'],
-  ['We met.', ' We sat in the sun and we sat in the', '', ' We sat in the sun and we'],
-  ['It costs', ' 1000000 banana', '', ' 1000000 banana'],
-  ['$E = m c', '^{2}$$ and', '$', '^{2}'],
-  ['print(len', '(list), 1)', ')\nmore', '(list), 1'],
-  ['See', ' https://other.example', '', ''],
-  ['See', ' ![Kiel](kiel.png) now', '', ''],
-  ['See [Ki', 'el](https://other.example)', '', 'el'],
-  ['let first =', ' list[0]', '', ' list[0]'],
-])('behind %j, %j before %j is offered as %j', (prefix, written, suffix, text) => {
-  expect(offerText(prefix, written, suffix).text).toBe(text)
 })
 
 test.each([
