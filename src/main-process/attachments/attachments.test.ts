@@ -4,7 +4,7 @@ import { tempFolder } from '#tests/temp-folder.ts'
 import { fakeDesktop } from '#desktop/fake/index.ts'
 import type { RequestName } from '#shared/channels'
 import { createMainTranslator } from '../settings/index.ts'
-import { changeVaultTables, openIndexDatabase, type IndexDatabase } from '../database/index.ts'
+import { openIndexDatabase, type IndexDatabase } from '../database/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
 import { createLockedFileApi } from '../vault/files/index.ts'
 import { createProtectionSessions, type ProtectionSessions } from '../vault/protection/index.ts'
@@ -353,27 +353,4 @@ test('insights of a transcript go into its note, unless it was made on a device 
   expect(note.match(/## Action Items\n\n- \[ \] Buy seeds <.*>\n/g)).toHaveLength(1)
   // A picture's address could send the transcript to its host.
   expect(note).toContain(`roses. <${picture}>`)
-})
-
-test('a transcript that is being read when another vault opens is read again once its own is back', async () => {
-  settings = { 'voice.insightsEnabled': true, 'ai.provider': 'ollama', 'ai.ollama.model': 'm' }
-  const [own, other] = [vault, `${root}/other`]
-  const open = (next: string) =>
-    changeVaultTables(index.getDb(), { old: vault, next, isOutdated: () => false, store: () => void (vault = next) })
-  const { recordingId: id, notePath } = await ask('voice-recording-save', recording())
-  await ask('voice-apply-transcript', { recordingId: id, transcript: 'We talked about roses. ', provider: 'openai' })
-  const answer = { summary: 'The garden', actionItems: [], openQuestions: [], decisions: [] }
-  const line = JSON.stringify({ message: { content: JSON.stringify(answer) }, done: true })
-  vi.mocked(postPatiently).mockImplementation(async () => new Response(`${line}\n`))
-  vi.mocked(postPatiently).mockImplementationOnce(async () => {
-    open(other)
-    return new Response(`${line}\n`)
-  })
-  expect(await ask('voice-generate-insights', id)).toMatchObject({ skipped: 'no-result' })
-  expect(await ask('voice-list-unread-transcripts')).toEqual([])
-  open(own)
-  expect(await ask('voice-list-unread-transcripts')).toEqual([id])
-  expect(await ask('voice-generate-insights', id)).toMatchObject({ insights: { summary: 'The garden' } })
-  expect(readFileSync(notePath, 'utf8')).toContain('summary: The garden')
-  expect(await ask('voice-list-unread-transcripts')).toEqual([])
 })

@@ -147,7 +147,5 @@ export const attachmentsChannels = {
       'voice-apply-transcript',
     ),
   voiceGenerateInsights: request<(recordingId: string) => InsightsAnswer>()('voice-generate-insights'),
-  /** The recordings of the open vault whose analysis was cut off, by the end of the program or by another vault. */
-  voiceListUnreadTranscripts: request<() => string[]>()('voice-list-unread-transcripts'),
   voiceGetInsights: request<(notePath: string) => VoiceInsightsRecord | null>()('voice-get-insights'),
 }

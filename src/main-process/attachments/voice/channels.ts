@@ -37,7 +37,7 @@ export function registerVoiceHandlers(given: Given): UnfinishedRecordings {
   const isProtected = (path: string) => createProtectedCheck(getVaultPath() ?? '').isProtected(path)
   const getAIConfig = createGetAIConfig(given)
   const transcribeInCloud = createCloudTranscription(given)
-  const insights = createVoiceInsights({ ...given, getAIConfig, isProtected })
+  const generateInsights = createVoiceInsights({ ...given, getAIConfig, isProtected })
 
   async function saveRecording(recording: VoiceRecordingSaveRequest) {
     await assertAnswers(recording.vaultPath)
@@ -205,9 +205,8 @@ export function registerVoiceHandlers(given: Given): UnfinishedRecordings {
   })
 
   handleChecked(channels, 'voice-generate-insights', nonEmptyText('recordingId'), (page, recordingId) =>
-    answering('[VoiceInsights] failed', () => insights.generate(recordingId, forwardAITelemetry(page))),
+    answering('[VoiceInsights] failed', () => generateInsights(recordingId, forwardAITelemetry(page))),
   )
-  channels.handle('voice-list-unread-transcripts', async () => insights.listUnread())
   handleChecked(channels, 'voice-get-insights', { ...nonEmptyText('notePath'), refusal: null }, (_page, notePath) =>
     index.getLatestVoiceInsightsForNote(notePath),
   )

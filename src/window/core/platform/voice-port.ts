@@ -23,7 +23,6 @@ const operations = {
   readAudioBytes: ['voiceReadAudioBytes', failed],
   applyTranscript: ['voiceApplyTranscript', failed],
   generateInsights: ['voiceGenerateInsights', failed],
-  listUnreadTranscripts: ['voiceListUnreadTranscripts', []],
   getInsightsForNote: ['voiceGetInsights', null],
   transcribeLocal: ['whisperTranscribe', noTranscription],
 } as const satisfies Record<string, [member: keyof AppBridge, missing: unknown]>

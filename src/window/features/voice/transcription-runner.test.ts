@@ -15,7 +15,6 @@ function prepare(given: { row?: Partial<AudioRecording>; port?: Partial<VoicePor
   const done = async () => ({ success: true }) as const
   const port = {
     listPendingTranscriptions: vi.fn(async () => [row]),
-    listUnreadTranscripts: async () => [],
     claimTranscription: vi.fn(done),
     updateTranscriptStatus: vi.fn(done),
     saveTranscriptDraft: vi.fn(done),

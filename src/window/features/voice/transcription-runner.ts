@@ -44,7 +44,6 @@ export interface TranscriptionRunnerOptions {
   adapter: VoicePort
   readSettings(): VoiceTranscriptionSettings
   onStatusChange?(recordingId: string, status: TranscriptStatus, error: string | null, notePath: string): void
-  /** The transcript can be read. Called again if the reading was cut off. */
   onTranscriptApplied?(recordingId: string): void
   transcribeLocally?: typeof transcribeWithLocalWhisper
   operationTimeoutMs?: number
@@ -190,7 +189,6 @@ export function createTranscriptionRunner(options: TranscriptionRunnerOptions) {
   }
 
   async function pollOnce(): Promise<void> {
-    for (const id of await adapter.listUnreadTranscripts()) onTranscriptApplied?.(id)
     const pending = await voiceRecordingService.listPendingTranscriptions(adapter, TRANSCRIPTION_POLL_BATCH)
     const waiting = pending.filter(({ id }) => !inFlight.has(id))
     if (!waiting.length) return
