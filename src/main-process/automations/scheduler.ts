@@ -12,7 +12,6 @@ interface Options {
     | 'getAllCronSchedules'
     | 'getEnabledDueSchedules'
     | 'updateScheduleAfterRun'
-    | 'moveSchedule'
     | 'addCronExecutionLog'
     | 'completeCronExecutionLog'
   >
@@ -22,14 +21,12 @@ interface Options {
 }
 
 const TICK = 60_000
-const timeZone = () => new Intl.DateTimeFormat().resolvedOptions().timeZone
 const statusOf = ({ success }: CronActionResult) => (success ? 'success' : 'error')
 
 /** Runs the schedules that are due once a minute, and at the start those that were missed. */
 export function createScheduler({ index, getSetting, executeAction, onScheduleExecuted }: Options) {
   const write = <Result>(work: () => Result) => getTransactionScope(index.getDb()).step(work)
   let timer: NodeJS.Timeout | undefined
-  let knownZone = timeZone()
 
   /** Moves the schedule to its next run. One that has none would otherwise stay due, and run every minute. */
   async function storeRun({ id, cron_expression }: CronSchedule, result: CronActionResult, log: () => void) {
@@ -91,21 +88,8 @@ export function createScheduler({ index, getSetting, executeAction, onScheduleEx
     }
   }
 
-  /** After a journey "at eight" is another moment. What has already become due by that runs at the next tick. */
-  async function followTimeZone(): Promise<void> {
-    if (timeZone() === knownZone) return
-    knownZone = timeZone()
-    await write(() => {
-      for (const { id, next_run, updated_at, cron_expression } of index.getAllCronSchedules())
-        // Without a next run, the expression has none.
-        if (next_run !== null)
-          index.moveSchedule(id, toSeconds(getNextRun(cron_expression, new Date(updated_at * 1000))))
-    })
-  }
-
   function schedulerTick(): void {
     if (!getSetting('automations.enabled')) return
-    followTimeZone().catch((error: unknown) => console.error('[CronScheduler] Time zone error', error))
     for (const schedule of index.getEnabledDueSchedules(toSeconds(Date.now()))) startRun(schedule)
   }
 
