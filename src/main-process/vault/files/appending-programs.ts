@@ -73,12 +73,3 @@ export function isHeldOpen(path: string, unopenedPath: string): boolean {
     return false
   }
 }
-
-/** Whether it stays open. A command that adds a line by ">>" closes the file at once. */
-export async function isKeptOpen(path: string, unopenedPath: string): Promise<boolean> {
-  for (let look = 0; look < MOST_LOOKS; look++) {
-    if (!isHeldOpen(path, unopenedPath)) return false
-    await delay(BETWEEN_LOOKS_MS)
-  }
-  return true
-}

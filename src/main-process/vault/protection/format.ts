@@ -6,8 +6,6 @@ import type { ProtectionFiles } from './types.ts'
 
 interface LockFileTimes {
   modified?: string
-  /** The token of an open file whose lines were added last. If it is still there, it only has to be deleted. */
-  added?: string
 }
 
 export type LockFileHeader = LockFileTimes &
