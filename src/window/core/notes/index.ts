@@ -15,5 +15,4 @@ export { notesController } from './notes-controller.ts'
 
 export { showInFolder } from './show-in-folder.ts'
 export { tellOfNewWords, tellOfOpenFiles, tellOfOpenItem } from './tell-open-files.ts'
-export { useUnlistedFiles } from './unlisted-files.ts'
 export { protectedFilesService, type ProtectedItemInfo } from './protected-files-service.ts'
