@@ -151,7 +151,7 @@ export class Reconciler {
   async #settleNext(run: RunToken): Promise<Applied | null> {
     const { journal } = this.#options
     const { received } = await journal.status()
-    for (const { caseId, itemId } of await journal.changedCases(run)) {
+    for (const { caseId, itemId } of await journal.contestedDeletions(run)) {
       if (this.#undecided.get(caseId) === received) continue
       const result = await this.#settle(run, caseId, itemId).catch(leaveToUser)
       if (result?.outcome === 'resolved') {

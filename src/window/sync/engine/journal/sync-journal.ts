@@ -2,7 +2,7 @@ import type { TransactionScope } from '#shared/database/index.ts'
 import type { SyncBinding } from '#shared/sync/binding/index.ts'
 import type { ProtocolLimits } from '../protocol/index.ts'
 import { activateSetup } from './activate-setup.ts'
-import { changedCases, settleAgreedDeletions } from './agreed-deletions.ts'
+import { contestedDeletions, settleAgreedDeletions } from './agreed-deletions.ts'
 import { applyIntent, prepareApply } from './apply-intents.ts'
 import {
   applyObservations,
@@ -165,7 +165,7 @@ function functionsOf(journal: JournalContext) {
     preserveApplyObservation: of(preserveApplyObservation),
     applyObservations: of(applyObservations),
     settleAgreedDeletions: of(settleAgreedDeletions),
-    changedCases: of(changedCases),
+    contestedDeletions: of(contestedDeletions),
 
     reviews: of(reviews),
     reviewUnstaged: of(reviewUnstaged),

@@ -8,12 +8,10 @@ const identityOf = ({ changeToken, created }: FileInfo) =>
 
 /**
  * Remembers which file or link was at each path in the last scan. So sync can follow a file that another program moves
- * to a place where sync does not read it, or that comes back from the trash.
+ * to a place where sync does not read it.
  */
 export class FilePlaces {
   #before: Map<string, string> | null = null
-  /** The items of deleted files. */
-  readonly #deleted = new Map<string, string>()
 
   /** Call this after each scan. */
   remember({ found, skipped }: TreeListing): void {
@@ -32,17 +30,6 @@ export class FilePlaces {
   /** Whether no scan has looked yet where a file is that is not at its path any more. */
   isUnsought(path: string): boolean {
     return !this.#before || this.#before.has(path)
-  }
-
-  /** Call this for each deleted file before `remember`. */
-  forget(path: string, itemId: string): void {
-    const identity = this.#identityAt(path)
-    if (identity) this.#deleted.set(identity, itemId)
-  }
-
-  /** Returns the item of a file that was deleted and is back, perhaps at another path. */
-  deletedItem(info: FileInfo): string | undefined {
-    return this.#deleted.get(identityOf(info) ?? '')
   }
 
   #identityAt(path: string): string | undefined {

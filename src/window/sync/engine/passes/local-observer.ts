@@ -108,10 +108,7 @@ export class LocalObserver {
     const deleted = new Set([...vanished, ...displaced])
     const missing = this.#findMissing(scan)
     const gone = [...deleted, ...missing]
-    const moved = new Map([
-      ...this.#findReturned(scan, unclaimed),
-      ...(gone.length > 0 ? await this.#findMoved(scan, gone, unclaimed) : []),
-    ])
+    const moved = gone.length > 0 ? await this.#findMoved(scan, gone, unclaimed) : new Map<string, KnownFile>()
     const areLost = deleted.size > 0 || missing.some((file) => this.#isAwaited(scan, file))
     if (areLost && unclaimed.some((file) => this.#isSettling(scan, file))) {
       // One of these files may be the other one after a move.
@@ -133,7 +130,6 @@ export class LocalObserver {
     for (const file of toDelete) {
       if (later.has(file)) continue
       await capturing.delete(file.item.itemId)
-      places.forget(file.path, file.item.itemId)
       onCaptured?.(file.path, file.item.itemId)
     }
     const { compared, settling } = await this.#captureFiles(scan, moved, capturing)
@@ -275,15 +271,6 @@ export class LocalObserver {
       const isElsewhere =
         this.#isAwaited(scan, file) || (!blocked && ['link', 'disk-away'].includes(skipReason(key) ?? ''))
       return isInConflict || isElsewhere ? file : []
-    })
-  }
-
-  /** Finds files that were deleted and are back at another path. They keep their identities. */
-  #findReturned({ known }: Scan, unclaimed: readonly ListedFile[]): [key: string, file: KnownFile][] {
-    const items = new Map(unclaimed.map(({ key, entry }) => [this.#options.places.deletedItem(entry.info), key]))
-    return [...known.values()].flatMap((file): [string, KnownFile][] => {
-      const key = file.item.kind === 'delete' && !file.item.blocked && items.get(file.item.itemId)
-      return key ? [[key, file]] : []
     })
   }
 

@@ -1399,26 +1399,3 @@ test.each([
   },
   60_000,
 )
-
-test.each([
-  ['at its place', 'before the deletion arrives', 'Plan.md'],
-  ['in another folder', 'before the deletion arrives', 'Old/Plan.md'],
-  ['at its place', 'after the deletion has arrived', 'Plan.md'],
-  ['in another folder', 'after the deletion has arrived', 'Old/Plan.md'],
-])('whoever writes in a note that another device puts back %s is not asked, %s', async (_, when, place) => {
-  const session = await newSession(service)
-  const text = 'First.\n\nSecond.\n'
-  const a = await connect(session, { 'Plan.md': text, 'Old/Tea.md': 'tea' }, newVault('Notes'))
-  await a.sync()
-  const b = await connect(session, {}, { kind: 'existing', scope: a.entry.binding.scope })
-  await b.sync()
-  const trash = join(tempFolder(), 'Plan.md')
-  renameSync(join(a.folder, 'Plan.md'), trash)
-  await a.sync()
-  write(b.folder, { 'Plan.md': `${text}\nTyped.\n` })
-  if (when.startsWith('after')) expect((await b.sync()).state).toBe('attention')
-  renameSync(trash, join(a.folder, place))
-  for (const device of [a, b, a]) expect((await device.sync()).state).toBe('caught_up')
-  for (const { folder } of [a, b]) expect(read(folder)).toEqual({ [place]: `${text}\nTyped.\n`, 'Old/Tea.md': 'tea' })
-  await Promise.all([a.runtime.close(), b.runtime.close()])
-})
