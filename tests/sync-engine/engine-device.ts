@@ -66,7 +66,6 @@ export interface DeviceData {
   /** Renames by the program that sync has not captured yet. */
   moves: AppMove[]
   /** The folders of which sync has told that another device renamed them. */
-  renamedFolders: [from: string, to: string][]
   /** The notes of which sync has told that another device moved them into a protected folder. */
   protectedNotes: [from: string, to: string][]
 }
@@ -76,7 +75,6 @@ export const newDeviceData = (): DeviceData => ({
   bindings: new Map(),
   secret: null,
   moves: [],
-  renamedFolders: [],
   protectedNotes: [],
 })
 
@@ -172,7 +170,6 @@ export function devicePlatform(service: SyncService, data: DeviceData) {
       paths: async () => [],
       prepare: async () => {},
       cancel: async () => {},
-      folderMoved: async (from, to) => void data.renamedFolders.push([from, to]),
       protected: async (from, to) => void data.protectedNotes.push([from, to]),
       commit: async (id) => ({ id, source: '/', target: null }),
     }),

@@ -49,7 +49,6 @@ export async function testDevice() {
       paths: async () => [],
       prepare: async (change) => void prepared.set(change.id, change),
       cancel: async (id) => void prepared.delete(id),
-      folderMoved: async () => {},
       protected: async () => {},
       async commit(id) {
         effect()

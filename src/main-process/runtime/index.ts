@@ -1,4 +1,3 @@
 export { registerRuntimeBridge } from './channels.ts'
-export { followMove } from './follow-move.ts'
 export { moveNamedPaths } from './named-paths.ts'
 export { canBeVault } from './vault-choice.ts'

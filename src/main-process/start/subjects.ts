@@ -9,7 +9,7 @@ import { getTransactionScope } from '../database/index.ts'
 import { createDigestSubject } from '../digest/index.ts'
 import { createLocalModelsSubject } from '../local-models/index.ts'
 import { createNoticesSubject } from '../notices/index.ts'
-import { followMove, moveNamedPaths, registerRuntimeBridge } from '../runtime/index.ts'
+import { moveNamedPaths, registerRuntimeBridge } from '../runtime/index.ts'
 import { createSettingsSubject } from '../settings/index.ts'
 import { registerFoundationHost } from '../sync-host/channels.ts'
 import { createSyncProjections } from '../sync-host/projections/index.ts'
@@ -38,7 +38,6 @@ export function createSubjects({
     ...syncHost,
     settings,
     moveNamedPaths: (from, to) => moveNamedPaths({ ...context, settings }, from, to),
-    followMove: (from, to) => followMove({ ...context, settings }, from, to),
   })
   const vault = createVaultSubject(context)
   const runtime = registerRuntimeBridge({ ...context, ...projections, ...vault, settings })

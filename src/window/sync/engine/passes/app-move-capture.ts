@@ -6,7 +6,6 @@ import { sha256Hex } from '#shared/sync/sha256.ts'
 import { FoundationObservationError, readListed, SYNC_TREE_LIMITS, SyncTreeScanner } from '#shared/sync/tree/index.ts'
 import type { FileCodec } from '../codecs/index.ts'
 import type { LocalMove, ObservedItem, RunToken, SyncJournal } from '../journal/index.ts'
-import type { RenamedFolders } from '../apply/index.ts'
 import type { AppMovePort } from '../platform/index.ts'
 import { Capturing } from './capturing.ts'
 import { skipReasonIn } from './known-paths.ts'
@@ -18,7 +17,6 @@ export interface AppMoveCaptureOptions {
   root: string
   newId: () => string
   moves: AppMovePort
-  folders: Pick<RenamedFolders, 'renamedHere'>
 }
 
 interface PlacedItem {
@@ -66,7 +64,6 @@ export class AppMoveCapture {
     if (captured.length > 0) await moves.acknowledge(captured)
     if (waiting.length === 0) return
     await this.#captureAll(run, files, waiting)
-    for (const { move } of waiting) this.#options.folders.renamedHere(move.oldRoot, move.newRoot)
     await moves.acknowledge(waiting.map(({ move }) => move.id))
   }
 
