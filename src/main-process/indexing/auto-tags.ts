@@ -15,7 +15,7 @@ interface Accessors {
 }
 
 /** With more notes than this, the shares of words and tags hardly change, but time and memory grow. */
-const MOST_NOTES = 10_000
+const MOST_NOTES = 2500
 
 /**
  * Suggests tags for notes from their words, without any service. It learns the words and tags of the vault when the
