@@ -20,7 +20,6 @@ export {
   type KanbanBoardData,
   type KanbanTask,
 } from './kanban-board.ts'
-export { alignLines } from './moved-lines.ts'
 export {
   DISK_AWAY,
   diskAway,
