@@ -1,7 +1,6 @@
 import { isBelow, isLockedFilePath, isVaultContentFile } from '#shared/paths/index.ts'
 import { foldName, NoteNames } from './note-names.ts'
 import { once } from '../lib/once.ts'
-import { TextMap } from '../lib/text-map.ts'
 
 /** What the file tree needs to know of a file or folder. */
 export interface VaultFile {
@@ -53,7 +52,7 @@ function placeOf(file: VaultFile, sorted: TreeLine[]): number {
 export class FileIndex {
   /** The contents of each folder, always sorted. Sorting only when a folder is shown would block the window. */
   #folders = new Map<string, TreeLine[]>()
-  #files = new TextMap<VaultFile>()
+  #files = new Map<string, VaultFile>()
   readonly root: string
   readonly names = new NoteNames<VaultFile>((end) => this.folderPaths().some((path) => foldName(path).endsWith(end)))
 

@@ -65,12 +65,6 @@ const NEXT_ROWS = `
   SELECT max(id) AS last, json_group_array(json_array(${COLUMNS})) AS rows
   FROM (SELECT rowid AS id, ${COLUMNS} FROM notes WHERE rowid > ? ORDER BY rowid LIMIT ${ROWS_PER_QUERY})`
 
-/** The same text. Short ones that come from JSON stand in a table of the engine's, which makes every garbage collection long. */
-function cutFrom(path: string, title: string): string {
-  const at = path.lastIndexOf('/') + 1
-  return path.startsWith(title, at) ? path.slice(at, at + title.length) : title
-}
-
 async function getAll(): Promise<KnownRow[]> {
   const { db } = getRuntime().adapters
   const after = async (id: number) => (await db.query<{ last: number | null; rows: string }>(NEXT_ROWS, [id]))[0]
@@ -90,7 +84,7 @@ async function getAll(): Promise<KnownRow[]> {
     ] of JSON.parse(some.rows)) {
       rows.push({
         path,
-        title: title && cutFrom(path, title),
+        title,
         created,
         modified,
         quick_capture,
