@@ -14,7 +14,6 @@ export { bucketTasksByDay, type DayTaskBucket, type TimedTask } from './task-buc
 export { daysFromToday, dueBucketOf, relativeDateLabel, relativeDayLabel } from './task-dates.ts'
 
 export { noteTitleFromPath, type TaskSection, type TaskView } from './task-groups.ts'
-export { placesOfAlike } from './places-of-alike.ts'
 export { setTaskLineStatus, toggleTaskLine } from './task-status.ts'
 export { taskLineKey, taskLineKeys } from './task-views.ts'
 export { tasksController, type BulkTelemetry } from './tasks-controller.ts'

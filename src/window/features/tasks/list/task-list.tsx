@@ -19,7 +19,6 @@ import { TaskDetail } from '../detail/task-detail.tsx'
 import { changeTask } from '../pickers/change-task.ts'
 import { isFinishedStatus, taskStatusKey } from '../pickers/task-choices.ts'
 import { TaskRow } from '../row/task-row.tsx'
-import { confirmBulkChange, type BulkChange } from './confirm-bulk-change.ts'
 import { sectionsInView } from './sections-in-view.ts'
 import { TaskBulkBar } from './task-bulk-bar.tsx'
 import { useRowSizes } from './use-row-sizes.ts'
@@ -204,12 +203,6 @@ export function TaskList(props: TaskListProps) {
     return runForSelected(() => tasksController.moveToToday(selected, source))
   }
 
-  async function changeIfConfirmed(change: BulkChange) {
-    if (!(await confirmBulkChange(selected, change))) return
-    if (change === 'today') await moveToToday()
-    else await changeSelected({ status: change }, change === 'done' ? 'done' : 'cancel')
-  }
-
   return (
     <div className={`${styles.list} ${styles[density]}`} ref={list} data-rows {...focusKeeping}>
       {!sections.length && empty}
@@ -259,9 +252,9 @@ export function TaskList(props: TaskListProps) {
           confirmDelete={isAskingToDelete}
           isChanging={isChanging}
           onClear={clearSelection}
-          onDone={() => void changeIfConfirmed('done')}
-          onToday={() => void changeIfConfirmed('today')}
-          onCancelTasks={() => void changeIfConfirmed('cancelled')}
+          onDone={() => void changeSelected({ status: 'done' }, 'done')}
+          onToday={() => void moveToToday()}
+          onCancelTasks={() => void changeSelected({ status: 'cancelled' }, 'cancel')}
           onDeleteRequest={() => setAskingToDelete(true)}
           onDeleteConfirm={() => void changeSelected({ delete: true }, 'delete')}
           onDeleteCancel={() => setAskingToDelete(false)}
