@@ -15,10 +15,10 @@ export {
   type LiveEvent,
   type PlannerCalendarState,
   type PlannerDay,
+  type PlannerPlan,
 } from './planner-calendar.ts'
 export { plannerController } from './planner-controller.ts'
-export { pendingBlocks, writtenNote, type PlannerPlan } from './planner-plan.ts'
-export { findRecurringBlocksNote, onPlannerNoteWritten } from './planner-notes.ts'
+export { findRecurringBlocksNote } from './planner-notes.ts'
 export { isWeekendDay, longDayLabel, weekDates, weekdayShort, weekRangeLabel, weekStartDate } from './planner-dates.ts'
 export { plannerSettingsWriter, usePlannerSettings, type PlannerSettings } from './planner-settings.ts'
 export {

@@ -161,7 +161,7 @@ export function createPlannerActions() {
       /** Another one may have been opened meanwhile, and this one closed. */
       const isLatest = () => screen.getState().cardNumber === cardNumber
       const shown = () => (isLatest() ? screen.getState().card : null)
-      const plan = retarget ? latest().latestPlan() : await latest().reload()
+      const plan = await latest().reload()
       const target = findTarget(retarget, plan, shown()?.anchor ?? ELSEWHERE)
       if (isLatest()) screen.setState({ placeholder: null, card: shown() && target })
       return target

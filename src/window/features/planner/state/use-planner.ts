@@ -67,8 +67,6 @@ export interface PlannerState {
   focusOn(date: string): void
   setView(view: PlannerView): void
   setNarrow(isNarrow: boolean): void
-  /** With what was written or changed since the last render. */
-  latestPlan(): PlannerPlan
   reload(): Promise<PlannerPlan>
   loadCalendar(withCache: boolean): Promise<void>
 }
@@ -141,7 +139,7 @@ export function usePlanner(surface: PlannerSurface): PlannerState {
     () => plannerDates(focused, isDayMode, { weekStart, showWeekends }),
     [focused, isDayMode, weekStart, showWeekends],
   )
-  const { plan, isLoaded, latestPlan, reload } = usePlannerPlan(dates.loaded)
+  const { plan, isLoaded, reload } = usePlannerPlan(dates.loaded)
 
   const latest = useLatest(settings)
   const followCalendar = useCallback(
@@ -224,7 +222,6 @@ export function usePlanner(surface: PlannerSurface): PlannerState {
     focusOn,
     setView,
     setNarrow,
-    latestPlan,
     reload,
     loadCalendar,
   }
