@@ -56,7 +56,7 @@ export const rewriteNote = (path: string, edit: NoteEdit, options?: RewriteOptio
 async function rewriteNow(
   path: string,
   edit: NoteEdit,
-  { writer = versionWriter, isUndoable = false, turn, changes }: RewriteOptions = {},
+  { writer = versionWriter, isUndoable = false, turn }: RewriteOptions = {},
 ): Promise<string | null> {
   let current = await requireAppBridge().readNoteText(path, { settled: true })
   for (let attempt = 0; attempt < writer.mostAttempts; attempt++) {
@@ -64,7 +64,7 @@ async function rewriteNow(
     if (written === null) return text
     const answer = await writer.write(path, written, current!)
     if ('version' in answer) {
-      if (isUndoable) undoableEdits.add(answer.version, turn ?? (changes ? 'act' : 'change'))
+      if (isUndoable) undoableEdits.add(answer.version, turn ?? 'change')
       return text
     }
     current = answer.current

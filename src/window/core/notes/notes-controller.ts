@@ -482,7 +482,7 @@ function createNotesController(options: NotesControllerOptions) {
       if (text === null) return null
       controller.updateContent(path, text)
       const { isUndoable = false, turn, changes, writer } = options ?? {}
-      if (isUndoable) changeLeftText(path, before, text, turn ?? (changes ? 'act' : 'change'))
+      if (isUndoable) changeLeftText(path, before, text, turn ?? 'change')
       // Ctrl+Z knows this only in the note.
       if (isUndoable && !turn && !changes) forgetActs()
       if (text !== before)
