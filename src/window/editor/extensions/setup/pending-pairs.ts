@@ -1,14 +1,14 @@
 import {
-  EditorState,
   MapMode,
   Prec,
   StateEffect,
   StateField,
   Transaction,
+  type EditorState,
   type Extension,
   type Text,
 } from '@codemirror/state'
-import { EditorView, keymap, type Command } from '@codemirror/view'
+import { EditorView, type Command } from '@codemirror/view'
 import type { SyntaxNode } from '@lezer/common'
 import { parsedDocument } from '#editor/dialect/index.ts'
 import { isInCodeBlock } from './code-position.ts'
@@ -144,30 +144,6 @@ export const dropPendingPairs: Command = (view) => {
   return false
 }
 
-/** Returns the changes that remove the partners of stars and underscores that the user has neither typed nor passed. */
-const guessedMarks = (state: EditorState) =>
-  (state.field(pendingAutoPairField, false) ?? [])
-    .filter(({ marker, isWanted }) => /[*_]/.test(marker) && !isWanted)
-    .map(({ position }) => ({ from: position, to: position + 1 }))
-
-/**
- * Removes the partner of a mark that stayed alone, as in "-_-" and "*incl. VAT". Call this when the user leaves the text.
- */
-export const dropGuessedMarks: Command = (view) => {
-  const changes = view.state.readOnly ? [] : guessedMarks(view.state)
-  if (changes.length) view.dispatch({ changes, annotations: Transaction.addToHistory.of(false) })
-  return false
-}
-
-/** The same when the cursor goes to another line. */
-const dropWhenLeft = EditorState.transactionFilter.of((transaction) => {
-  const { startState, docChanged, selection } = transaction
-  if (docChanged || !selection || startState.readOnly) return transaction
-  const { from, to } = startState.doc.lineAt(startState.selection.main.head)
-  const changes = selection.ranges.some(({ head }) => head >= from && head <= to) ? [] : guessedMarks(startState)
-  return changes.length ? [transaction, { changes, annotations: Transaction.addToHistory.of(false) }] : transaction
-})
-
 const OPENING: Partial<Record<string, string>> = { ')': '(', ']': '[', '}': '{' }
 
 /**
@@ -202,10 +178,4 @@ const typeOver = EditorView.inputHandler.of((view, from, to, text) => {
   return true
 })
 
-export const pendingPairsExtension: Extension = [
-  pendingAutoPairField,
-  Prec.high(typeOver),
-  dropWhenLeft,
-  Prec.highest(keymap.of(['End', 'Mod-End'].map((key) => ({ key, run: dropGuessedMarks })))),
-  EditorView.domEventHandlers({ blur: (_event, view) => dropGuessedMarks(view) }),
-]
+export const pendingPairsExtension: Extension = [pendingAutoPairField, Prec.high(typeOver)]
