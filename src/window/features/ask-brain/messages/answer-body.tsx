@@ -3,7 +3,7 @@ import type { AskBrainSource } from '#core/ask-brain/index.ts'
 import { sanitizeHtml } from '#core/markdown/sanitize-html.ts'
 import { shellController } from '#core/platform/index.ts'
 import { sourceIdOf } from './source-cards.tsx'
-import { answerBlocks, answerBlockHtml } from './answer-blocks.ts'
+import { renderAnswer } from './render-answer.ts'
 import styles from './messages.module.css'
 
 /** The page itself goes nowhere. */
@@ -14,20 +14,10 @@ function followLink(event: MouseEvent) {
   void shellController.openExternal(link.href)
 }
 
-interface BlockProps {
-  text: string
-  /** The ids joined into one text, so that equal lists can be compared. Empty until the sources are known. */
-  sourceIds: string
-  hasCaret: boolean
-}
-
-const AnswerBlock = memo(function AnswerBlock({ text, sourceIds, hasCaret }: BlockProps) {
-  const html = useMemo(
-    // The browser makes an empty paragraph of one that ends after a list.
-    () => sanitizeHtml(answerBlockHtml(text, sourceIds ? sourceIds.split(' ') : undefined)).replaceAll('<p></p>', ''),
-    [text, sourceIds],
+const AnswerBlock = memo(function AnswerBlock({ html, hasCaret }: { html: string; hasCaret: boolean }) {
+  return (
+    <div className={hasCaret ? styles.caret : undefined} dangerouslySetInnerHTML={{ __html: sanitizeHtml(html) }} />
   )
-  return <div className={hasCaret ? styles.caret : undefined} dangerouslySetInnerHTML={{ __html: html }} />
 })
 
 interface AnswerBodyProps {
@@ -37,17 +27,15 @@ interface AnswerBodyProps {
 }
 
 export function AskBrainAnswerBody({ text, sources, streaming = false }: AnswerBodyProps) {
-  const sourceIds = sources.map(sourceIdOf).join(' ')
-  const blocks = useMemo(() => answerBlocks(text), [text])
+  // The sources are known after the answer.
+  const blocks = useMemo(
+    () => renderAnswer(text, sources.length ? sources.map(sourceIdOf) : undefined),
+    [text, sources],
+  )
   return (
     <div className={styles.body} onClick={followLink}>
-      {blocks.map((block, index) => (
-        <AnswerBlock
-          key={index}
-          text={block}
-          sourceIds={sourceIds}
-          hasCaret={streaming && index === blocks.length - 1}
-        />
+      {blocks.map((html, index) => (
+        <AnswerBlock key={index} html={html} hasCaret={streaming && index === blocks.length - 1} />
       ))}
     </div>
   )
