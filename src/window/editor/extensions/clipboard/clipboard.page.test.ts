@@ -22,9 +22,10 @@ async function paste(into: string, data: Record<string, string>, parts = editor)
   return bench.text()
 }
 
-/** A formula as current web pages contain it: for screen readers, with its source, and as a drawing. */
-const formula = (attributes: string) =>
-  `<span><span><math${attributes}><semantics><mrow><mi>E</mi><mo>=</mo><mi>m</mi><msup><mi>c</mi><mn>2</mn></msup></mrow><annotation encoding="application/x-tex">E = mc^2</annotation></semantics></math></span><span aria-hidden="true"><b>E</b>=<b>mc</b><i>2</i></span></span>`
+/** A formula as browsers copy it from web pages: for screen readers, and as a drawing. */
+const formula = (mathMl: string, attributes = '') =>
+  `<span><span><math${attributes}><semantics><mrow>${mathMl}</mrow></semantics></math></span><span aria-hidden="true"><b>E</b>=<b>mc</b><i>2</i></span></span>`
+const energy = '<mi>E</mi><mo>=</mo><mi>m</mi><msup><mi>c</mi><mn>2</mn></msup>'
 
 test.each([
   [
@@ -49,7 +50,7 @@ test.each([
     ]
       .map(
         ([level, sign, text]) =>
-          `<p class=MsoListParagraph style="mso-list:l0 level${level} lfo1"><![if !supportLists]><span>${sign}<span>&nbsp;&nbsp; </span></span><![endif]>${text}</p>`,
+          `<p class=MsoListParagraph style="margin-left:${level}.0in;mso-list:l0 level${level} lfo1"><![if !supportLists]><span>${sign}<span>&nbsp;&nbsp; </span></span><![endif]>${text}</p>`,
       )
       .join('\n') + '<p class=MsoListParagraph>f</p>',
     '- a\n    1. b\n    2. c\n- d\n\n3. **e**\n\nf',
@@ -99,21 +100,20 @@ test.each([
     'H<sub>2</sub>O, **10<sup>-24</sup>** m<sup>2</sup>',
   ],
   [
-    `<p>By ${formula('')} <i aria-hidden=true>E</i></p>${formula(' display=block')}`,
-    'By $E = mc^2$ *E*\n\n$$E = mc^2$$',
+    `<p>By ${formula(energy)} <i aria-hidden=true>E</i></p>${formula(energy, ' display=block')}`,
+    'By $E=mc^{2}$ *E*\n\n$$E=mc^{2}$$',
   ],
   [
-    '<math><semantics><mrow><mi>x</mi><mo>=</mo><mn>1</mn></mrow><annotation encoding="application/x-tex">x=1</annotation></semantics></math><img alt="x=1" src="https://x.org/1.svg"><img alt="" src="https://x.org/2.png">',
-    '$x=1$![](https://x.org/2.png)',
+    '<span><span><math alttext="x"><mi>x</mi></math></span><img aria-hidden="true" alt="x" src="https://x.org/1.svg"></span><img alt="" src="https://x.org/2.png">',
+    '$x$![](https://x.org/2.png)',
   ],
   [
-    '<math alttext="c^{2}"><msup><mi>c</mi><mn>2</mn></msup></math><img alt="c^{2}" src="https://x.org/1.svg">',
-    '$c^{2}$',
+    '<math><munderover><mo>∑</mo><mrow><mi>i</mi><mo>=</mo><mn>1</mn></mrow><mi>n</mi></munderover><mfrac><mn>1</mn><mrow><mi>a</mi><mo>+</mo><mtext>five %</mtext></mrow></mfrac></math>',
+    '$∑_{i=1}^{n}\\frac{1}{a+\\text{five %}}$',
   ],
-  ['<math alttext="c squared"><msup><mi>c</mi><mn>2</mn></msup></math>', 'c<sup>2</sup>'],
   [
-    '<math><msup><mn>10</mn><mn>4</mn></msup><mo>+</mo><mfrac><mn>1</mn><mrow><mi>a</mi><mo>+</mo><mn>2</mn></mrow></mfrac></math>',
-    '10<sup>4</sup>+1/(a+2)',
+    '<math><msqrt><mn>2</mn><mi>x</mi></msqrt><mtable><mtr><mtd>1</mtd><mtd>0</mtd></mtr><mtr><mtd>0</mtd><mtd>1</mtd></mtr></mtable></math>',
+    '$\\sqrt{2x}\\begin{matrix}1 & 0 \\\\ 0 & 1\\end{matrix}$',
   ],
 ])('the web page %j becomes Markdown', async (html, markdown) => {
   expect(await paste('|', { 'text/html': html, 'text/plain': 'plain' })).toBe(`${markdown}|`)

@@ -1,6 +1,6 @@
 import { backticksAround } from '#shared/markdown/index.ts'
 import { emphasisWithin } from '../setup/emphasis-edges.ts'
-import { texOf, tidyFormulas } from './formulas.ts'
+import { texOf } from './formulas.ts'
 import { footnoteMark, lowerFootnotes } from './office-footnotes.ts'
 import { makeOfficeLists } from './office-lists.ts'
 import { safeMarkdownUrl } from './safe-markdown-url.ts'
@@ -10,6 +10,9 @@ const blocks = new Set(
   'p div section article header footer main aside nav figure figcaption address dl dt dd details summary li'.split(' '),
 )
 const lineEnds = new Set([...blocks, ...'body br hr h1 h2 h3 h4 h5 h6 ul ol pre blockquote table td th'.split(' ')])
+
+/** Pages hide a formula's text for screen readers, and draw the formula beside it. */
+const drawnFormulas = ':has(> math:only-child) + [aria-hidden="true"], [aria-hidden="true"]:has(+ * > math:only-child)'
 
 /**
  * Marks lines of code, so that the cleanup at the end leaves them unchanged. Parsed HTML never contains this character.
@@ -267,7 +270,7 @@ function convertNode(node: Node, marks: OpenMarks): string {
     case 'a':
       return convertLink(element, marks)
     case 'math': {
-      const tex = texOf(element)
+      const tex = texOf(element).trim()
       if (!tex) break
       return element.getAttribute('display') === 'block' ? markdownBlock(`$$${tex}$$`) : `$${tex}$`
     }
@@ -302,7 +305,7 @@ function convertNodes(parent: Node, marks: OpenMarks): string {
 /** Converts HTML of web pages and office programs to Markdown. Nothing in the HTML runs or loads. */
 export function htmlToMarkdown(html: string): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
-  tidyFormulas(body)
+  for (const drawing of body.querySelectorAll(drawnFormulas)) drawing.remove()
   makeOfficeLists(body)
   lowerFootnotes(body)
   return convertNodes(body, [])
