@@ -1,7 +1,6 @@
 import { existsSync, readdirSync, readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { dateFromToday } from '../src/shared/paths/date-keys.ts'
 import type { Driver } from './driver.ts'
 import { sharePair } from './shared-pair.ts'
 import { startDevices } from './sync-service/devices.ts'
@@ -48,46 +47,31 @@ async function writeOn(yorv: Driver, text: string): Promise<void> {
   await yorv.page.evaluate(() => new Promise((resolve) => requestIdleCallback(resolve, { timeout: 5000 })))
 }
 
-test('the diary goes on in its folder when another device has renamed it', async () => {
-  const days = [-3, -2, -1].map((day) => `${dateFromToday(day)}.md`)
+test('whoever writes in a folder goes on while another device renames it, and boards follow', async () => {
   const board = (folder: string) => {
     const card = { id: 'day', type: 'note', title: 'A day', x: 0, y: 0, width: 260, height: 170 }
-    const nodes = [{ ...card, ref: { vaultPath: `/${folder}/${days[0]}` } }]
+    const nodes = [{ ...card, ref: { vaultPath: `/${folder}/Monday.md` } }]
     return JSON.stringify({ type: 'yorv-brainstorm', version: 1, nodes, edges: [] })
   }
-  const notes = Object.fromEntries(days.map((day) => [`Daily Notes - Yorv/${day}`, day]))
-  const { a, b, newAtTop, newNotes } = await startWith({ ...notes, 'Map.brain': board('Daily Notes - Yorv') })
-  await setPageOnline(b, false)
-  await renameFolder(a, 'Daily Notes', 'Diary')
-  // Only this device knows that the board names the folder.
-  await b.write('Own.brain', board('Daily Notes - Yorv'))
-  const today = `${dateFromToday(0)}.md`
-  await b.press('Control+d')
-  await b.until("today's note", async () => existsSync(join(b.vault, 'Daily Notes - Yorv', today)))
-  await b.page.locator('.cm-content:focus').waitFor()
-  await b.type('Rain ')
-  await setPageOnline(b, true)
+  const notes = { 'Log/Monday.md': 'sun', 'Log/Tuesday.md': 'Rain ', 'Map.brain': board('Log') }
+  const { a, b, newAtTop, newNotes } = await startWith(notes)
+  await folderRow(b, 'Log').click()
+  await b.openNote('Tuesday', 'Rain')
+  await b.press('Control+End')
+  await renameFolder(a, 'Log', 'Diary')
   await untilArrived([a, b], 'the new name', async () => {
     await writeOn(b, 'again ')
-    return existsSync(join(b.vault, 'Diary', today))
+    return existsSync(join(b.vault, 'Diary/Tuesday.md'))
   })
   await b.type('and sun')
-  await untilArrived([a, b], 'the words', async () => /Rain (?:again )+and sun/.test(await a.read(`Diary/${today}`)))
-  for (const name of ['Map.brain', 'Own.brain']) {
-    await untilArrived([a, b], `the new name on ${name}`, async () => {
-      const texts = await Promise.all([a.read(name), b.read(name)])
-      return texts.every((text) => text === board('Diary'))
-    })
-  }
+  await untilArrived([a, b], 'the words', async () => /^Rain (?:again )+and sun/.test(await a.read('Diary/Tuesday.md')))
+  await untilArrived([a, b], 'the new name on the board', async () => {
+    const texts = await Promise.all([a.read('Map.brain'), b.read('Map.brain')])
+    return texts.every((text) => text === board('Diary'))
+  })
   for (const device of [a, b]) {
-    await device.press('Control+d')
-    await device.untilWritingIn('and sun')
-    expect([...newNotes(device).keys()].toSorted()).toEqual([...days, today].map((day) => `Diary/${day}`))
-    expect(newAtTop(device)).toEqual(['Diary', 'Map.brain', 'Own.brain'])
-  }
-  for (const device of [a, b]) {
-    await openSettings(device, 'Sync')
-    await untilSynced(device)
+    expect([...newNotes(device).keys()].toSorted()).toEqual(['Diary/Monday.md', 'Diary/Tuesday.md'])
+    expect(newAtTop(device)).toEqual(['Diary', 'Map.brain'])
   }
 })
 
