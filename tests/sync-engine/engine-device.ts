@@ -65,7 +65,6 @@ export interface DeviceData {
   secret: string | null
   /** Renames by the program that sync has not captured yet. */
   moves: AppMove[]
-  /** The folders of which sync has told that another device renamed them. */
   /** The notes of which sync has told that another device moved them into a protected folder. */
   protectedNotes: [from: string, to: string][]
 }
