@@ -8,7 +8,7 @@ import { RESIZE_HANDLES, type ResizeHandle } from '../editor/board-changes.ts'
 import { findCardFile, nodeVaultPath } from '../links/file-cards.ts'
 import { linkAddressOf } from '../links/link-cards.ts'
 import { CardBody, GreyLines } from './card-body.tsx'
-import { useFocusWhenNew } from './new-card.tsx'
+import { useFocusWhenNew } from './use-focus-when-new.ts'
 import styles from './cards.module.css'
 
 type Press = PointerEvent<HTMLElement>
