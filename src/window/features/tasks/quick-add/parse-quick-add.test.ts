@@ -46,6 +46,7 @@ test.each([
     'Was it 2027-02-30?',
     'Buy P2 masks',
     'Paint the fence sooner or later',
+    'Meet at 9 or 10',
     'Buy #milk and #eggs',
     'Buy 3 tickets at 20 euros',
     'Drive at 3.50 euros',
