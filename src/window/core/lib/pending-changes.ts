@@ -1,6 +1,5 @@
 import { useMemo } from 'react'
 import { create } from 'zustand'
-import { finishBeforeLeaving } from './finish-before-leaving.ts'
 
 type Change<State> = (state: State) => State
 
@@ -34,20 +33,11 @@ export function createPendingChanges<Key, State>() {
   return {
     add,
     has: (key: Key): boolean => useChanges.getState().has(key),
-    useHas: (key: Key): boolean => useChanges((all) => all.has(key)),
     applyTo: (key: Key, state: State): State => apply(useChanges.getState().get(key), state),
     /** Does the same for a component, which is rendered again when changes come or go. */
     useApplied(key: Key, state: State): State {
       const changes = useChanges((all) => all.get(key))
       return useMemo(() => apply(changes, state), [changes, state])
-    },
-    /** Shows the changes until the work is done. The page doesn't close before. */
-    async during<Result>(
-      changes: Iterable<readonly [Key, Change<State>]>,
-      work: () => Promise<Result>,
-    ): Promise<Result> {
-      const end = add(changes)
-      return finishBeforeLeaving(work().finally(end))
     },
   }
 }
