@@ -7,6 +7,7 @@ const copy = packChange({ from: 5, to: 5, insert: 'one two' }, before)
 test.each([
   ['nothing was saved since', before, 'Plan\none two\nend\n'],
   ['a part was saved', 'Plan\none \nend\n', 'Plan\none two\nend\n'],
+  ['more was saved', 'Plan\none two three\nend\n', 'Plan\none two three\nend\n'],
   ['all was saved', 'Plan\none two\nend\n', 'Plan\none two\nend\n'],
   ['another program wrote at the same place', 'Plan\nother\nend\n', null],
   ['another program wrote elsewhere', 'Our plan\none \nend\n', null],
