@@ -149,9 +149,10 @@ test('a click on a diagram leads into its code, and a wide one scrolls instead o
 })
 
 test('words of a diagram can be read on every colour', async () => {
-  await bench.open(diagram('flowchart LR\nA[white] --> B[black]\nstyle A fill:#000\nstyle B fill:#ffe'), editor)
+  const styles = 'style A fill:#000\nstyle B fill:#ffe\nstyle C fill:none'
+  await bench.open(diagram(`flowchart LR\nA[white] --> B[black]\nC[clear] --> D[plain]\n${styles}`), editor)
   await drawn().waitFor()
-  const brightness = await drawn().evaluate(async (picture) => {
+  const [white, black, clear, plain] = await drawn().evaluate(async (picture) => {
     const text = await (await fetch((picture as HTMLImageElement).src)).text()
     document.body.insertAdjacentHTML('beforeend', text)
     const svg = document.body.lastElementChild!
@@ -159,7 +160,9 @@ test('words of a diagram can be read on every colour', async () => {
     svg.remove()
     return words.map((color) => Number(/\d+/.exec(color)))
   })
-  expect(brightness).toEqual([expect.toSatisfy((red) => red > 200), expect.toSatisfy((red) => red < 80)])
+  expect(white).toBeGreaterThan(200)
+  expect(black).toBeLessThan(80)
+  expect(clear).toBe(plain)
 })
 
 test('a click on a formula leads into its text', async () => {
