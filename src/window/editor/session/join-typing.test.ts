@@ -18,3 +18,11 @@ test.each(['\n', '\n\n'])(
         }
   },
 )
+
+test.each(['one\nthree', 'one\nthree\ntwo a b', 'two a b\none\nthree'])(
+  'words typed into a line that another program takes away get into no other line (%j)',
+  (theirs) => {
+    const joined = joinTyping('one\ntwo a b\nthree\n', `${theirs}\n`, 'one\ntwo a new b\nthree\n')
+    expect(joined?.split('\n')).toEqual(expect.arrayContaining([expect.stringMatching(/\bnew\b/), 'one', 'three']))
+  },
+)
