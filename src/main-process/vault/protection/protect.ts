@@ -162,7 +162,7 @@ async function protectFolder(
     await sealRest(files, folder, key, later)
   } catch (error) {
     for (const { from } of later) deleted.add(from)
-    // Later lines of a note are sealed in the same copy.
+    // A note that came back with the same text has the same copy.
     const copies = new Map([...moves, ...later].map((move) => [move.to, move]))
     throw withState(folder, error, await takeBack(files, key, folder, [...copies.values()], deleted))
   }
