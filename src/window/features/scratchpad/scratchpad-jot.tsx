@@ -43,6 +43,7 @@ function Jot({ showing }: { showing: number }) {
     if (event.key === 'Escape') {
       event.preventDefault()
       write('')
+      setFailed(false)
       void scratchpadController.hideJot()
     } else if (event.key === 'Enter' && !event.shiftKey) {
       event.preventDefault()
