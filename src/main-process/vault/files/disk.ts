@@ -127,6 +127,9 @@ export const untilBack = (path: string): Promise<void> | null => (isDiskAway(pat
 /** Whether a call has been waiting for the path's disk for seconds. */
 export const isSilent = (path: string): boolean => diskWith(path).isSilent
 
+/** Whether looking at the path would hold up the whole program. */
+export const wouldHang = (path: string): boolean => isAnySilent() && isOnNetwork(path) && isSilent(path)
+
 export const isAnySilent = (): boolean => [...disks.values()].some((disk) => disk.isSilent)
 
 /** The paths, and the same without links. Waits until their disks answer. */
@@ -143,6 +146,14 @@ export async function realPaths(paths: readonly string[]): Promise<Paths> {
 export async function untilAllAnswer(folder: string): Promise<void> {
   const [[, root]] = (await realPaths([folder])) as [Paths[number]]
   await Promise.all(findInnerDisks(root).map(answerOf))
+}
+
+/** The network disks in the folder that have no answer within some seconds. */
+export async function findSilentDisks(folder: string): Promise<string[]> {
+  const [[, root]] = (await realPaths([folder])) as [Paths[number]]
+  const disks = findInnerDisks(root).filter(isOnNetwork)
+  const answers = await Promise.all(disks.map(answersAtAll))
+  return disks.filter((_disk, at) => !answers[at]).map((disk) => folder + disk.slice(root.length))
 }
 
 async function ask(path: string, within: number): Promise<'answer' | 'error' | 'silence'> {
