@@ -153,18 +153,3 @@ test('who comes back to a chat finds its answer still coming', async () => {
   await work
   expect([shown(), conversation.store.getState().isLoading]).toEqual([['How?', 'Like this'], false])
 })
-
-test('what has come of an answer is stored before the window closes, and only once', async () => {
-  const { conversation, ask, next, shown, stored, ended } = setUp()
-  const work = ask('How?')
-  const { tell, answer, id } = await next(1)
-  await conversation.keepParts()
-  expect(stored).toEqual(['this chat: How?'])
-  tell({ deltaText: 'Like th' })
-  await conversation.keepParts()
-  expect([stored, ended, shown()]).toEqual([['this chat: How?', 'this chat: Like th'], [id], ['How?', 'Like th']])
-  // The window may stay open after all.
-  answer(said('Like this'))
-  await work
-  expect([stored.length, shown()]).toEqual([2, ['How?', 'Like th']])
-})

@@ -125,8 +125,6 @@ export function createConversation(options: ConversationOptions) {
   let historyStart = 0
   let viewers = 0
   const running = new Set<RunningQuestion>()
-  /** Functions that end a running answer and store what has come of it. */
-  const partKeepers = new Set<() => Promise<void>>()
 
   function endRequests(isMeant: (chatId: string | null) => boolean = () => true): void {
     for (const { request, chatId } of running) if (isMeant(chatId)) request.abort()
@@ -235,16 +233,6 @@ export function createConversation(options: ConversationOptions) {
     // Earlier requests would keep this question waiting. The parts of their answers are stored.
     endRequests()
     running.add(run)
-    let isStored = false
-    const keepPart = async () => {
-      showChunks()
-      const { content, sources, toolCallPending } = run.waiting
-      if (isStored || !run.chatId || !content || toolCallPending) return
-      isStored = true
-      run.request.abort()
-      finish(await brain.addMessage(run.chatId, { role: 'assistant', content, sources, cut: 'the window was closed.' }))
-    }
-    partKeepers.add(keepPart)
     let blockedReason: AskBrainBlockedReason | undefined
     try {
       const { scope, folder } = await options.getScope()
@@ -264,18 +252,14 @@ export function createConversation(options: ConversationOptions) {
       const answered = await answer(question.content, scope, history, takeChunk, run.request.signal)
       blockedReason = answered.blockedReason
       const { message } = answered
-      if (!isStored) {
-        isStored = true
-        if (!message.error) message.id = (await brain.addMessage(chatId, message)).id
-        finish(message)
-      }
+      if (!message.error) message.id = (await brain.addMessage(chatId, message)).id
+      finish(message)
       if (conversation === current) [lastScope, historyStart] = [key, start]
     } catch (error) {
       console.error('[AskBrain] Error:', error)
       finish({ role: 'assistant', content: 'Sorry, an error occurred. Please try again.', error: true })
     }
     running.delete(run)
-    partKeepers.delete(keepPart)
     if (conversation === current) store.setState({ isLoading: false })
     try {
       await listChats()
@@ -310,9 +294,6 @@ export function createConversation(options: ConversationOptions) {
       store.setState({ chats: [] })
       show(null, [])
     },
-
-    /** Stores unfinished answers. Call this before the window closes, which ends them. */
-    keepParts: () => Promise.all([...partKeepers].map((keepPart) => keepPart())),
 
     startNew(): void {
       brain.startChat()

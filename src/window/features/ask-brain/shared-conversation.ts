@@ -2,7 +2,6 @@ import { askBrainController } from '#core/ask-brain/index.ts'
 import { UnsavedDraft } from '#core/notes/unsaved-draft.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { appStore } from '#core/workspace/index.ts'
-import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
 import { createConversation } from './conversation.ts'
 
 /** The window has a single conversation, so that an answer goes on while no view shows it. */
@@ -29,8 +28,3 @@ appStore.subscribe((state, before) => {
 })
 
 onWindowEvent('ai-reset', conversation.clear)
-
-addEventListener(SAVE_EVENT, (event) => {
-  const { path, wait } = (event as CustomEvent<SaveRequest>).detail
-  if (path === undefined) wait(conversation.keepParts())
-})
