@@ -15,8 +15,6 @@ import { askScopeKey } from './ask-scope.ts'
 export interface ShownMessage extends AskBrainMessage {
   /** Whether the answer is still coming. */
   streaming?: boolean
-  /** The time of the question. */
-  askedAt?: number
   /** Whether the assistant is looking something up. The content then names the service. */
   toolCallPending?: boolean
   /** The settings that the user has to fill in before an answer is possible. */
@@ -209,7 +207,7 @@ export function createConversation(options: ConversationOptions) {
   async function send(earlier: readonly ShownMessage[], question: ShownMessage, isAgain: boolean, options: AskOptions) {
     const conversation = current
     let asked = question
-    const waiting: ShownMessage = { role: 'assistant', content: '', streaming: true, askedAt: Date.now() }
+    const waiting: ShownMessage = { role: 'assistant', content: '', streaming: true }
     const run: RunningQuestion = { request: new AbortController(), chatId: getChatId(), conversation, waiting }
     store.setState({
       messages: isAgain ? [...earlier, waiting] : [...earlier, asked, waiting],

@@ -104,7 +104,7 @@ export const AskBrainMessageBubble = memo(function AskBrainMessageBubble(props: 
         )}
       </>
     )
-  if (streaming && !content) return <AskBrainThinkingIndicator since={message.askedAt} />
+  if (streaming && !content) return <AskBrainThinkingIndicator />
   return (
     <article className={`${styles.answer} ${error ? styles.failed : ''}`} role={error ? 'alert' : undefined}>
       <AskBrainOrb size={28} thinking={toolCallPending} />
