@@ -1,7 +1,7 @@
 import { ChevronDown, FileText, Folder, Library } from 'lucide-react'
-import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { useState } from 'react'
 import { vaultTree } from '#core/workspace/index.ts'
-import { Icon, moveAlong } from '#core/ui/index.ts'
+import { Icon, moveAlong, Popover } from '#core/ui/index.ts'
 import { RightBarItemRow } from '#core/ui/parts/right-bar-parts.tsx'
 import type { AskScopeChoice } from './ask-scope.ts'
 
@@ -21,28 +21,9 @@ interface ScopeControlProps {
 }
 
 export function ScopeControl({ choice, noteName, folderName, onChoose }: ScopeControlProps) {
-  const [isOpen, setOpen] = useState(false)
-  const control = useRef<HTMLDivElement>(null)
-  const button = useRef<HTMLButtonElement>(null)
+  /** The button, while the menu is open below it. */
+  const [opener, setOpener] = useState<HTMLElement | null>(null)
   const noteCount = vaultTree(({ index }) => index?.fileCount ?? 0)
-  useEffect(() => {
-    if (!isOpen) return
-    control.current?.querySelector<HTMLElement>('[aria-checked="true"]')?.focus()
-    const leave = (event: PointerEvent) => !control.current?.contains(event.target as Node) && setOpen(false)
-    addEventListener('pointerdown', leave, true)
-    return () => removeEventListener('pointerdown', leave, true)
-  }, [isOpen])
-
-  const close = () => {
-    setOpen(false)
-    button.current?.focus()
-  }
-  function onKeyDown(event: KeyboardEvent<HTMLElement>) {
-    if (event.key !== 'Escape' && event.key !== 'Tab') return moveAlong(event, { upright: true })
-    event.preventDefault()
-    event.stopPropagation()
-    close()
-  }
   const details = { note: noteName ?? 'Open a note', folder: folderName ?? 'No folder', global: 'Whole brain' }
   const shownDetail = choice === 'global' ? `${numbers.format(noteCount)} notes` : details[choice]
   const row = (value: AskScopeChoice, disabled = false) => (
@@ -54,19 +35,18 @@ export function ScopeControl({ choice, noteName, folderName, onChoose }: ScopeCo
       disabled={disabled}
       onClick={() => {
         onChoose(value)
-        close()
+        setOpener(null)
       }}
     />
   )
   return (
-    <div className="scope" ref={control}>
+    <>
       <button
         type="button"
-        ref={button}
         className="row tall item-row"
         aria-haspopup="menu"
-        aria-expanded={isOpen}
-        onClick={() => setOpen(!isOpen)}
+        aria-expanded={opener !== null}
+        onClick={(event) => setOpener(opener ? null : event.currentTarget)}
       >
         <Icon of={SCOPES[choice].icon} />
         <span className="cut">
@@ -75,13 +55,15 @@ export function ScopeControl({ choice, noteName, folderName, onChoose }: ScopeCo
         </span>
         <Icon of={ChevronDown} className="end turn" />
       </button>
-      {isOpen && (
-        <div className="menu" role="menu" aria-label="Chatting With" onKeyDown={onKeyDown}>
-          {row('note', noteName === null)}
-          {row('folder', folderName === null)}
-          {row('global')}
-        </div>
+      {opener && (
+        <Popover opener={opener} label="Chatting With" className="ask-scopes" onClose={() => setOpener(null)}>
+          <div role="menu" aria-label="Chatting With" onKeyDown={(event) => moveAlong(event, { upright: true })}>
+            {row('note', noteName === null)}
+            {row('folder', folderName === null)}
+            {row('global')}
+          </div>
+        </Popover>
       )}
-    </div>
+    </>
   )
 }

@@ -43,6 +43,7 @@ export const RightBarItemRow = ({ icon, label, detail, active, disabled, onClick
     type="button"
     role="menuitemradio"
     aria-checked={active}
+    data-first={active || undefined}
     disabled={disabled}
     className="row tall item-row"
     onClick={onClick}
