@@ -1,7 +1,7 @@
 import { Check, ChevronDown, ChevronRight, Folder, FolderOpen, Globe, X } from 'lucide-react'
-import { useRef, useState, type CSSProperties, type KeyboardEvent } from 'react'
+import { useRef, useState, type CSSProperties } from 'react'
 import { askBrainController } from '#core/ask-brain/index.ts'
-import { Icon, Popover } from '#core/ui/index.ts'
+import { Icon, moveAlong, Popover } from '#core/ui/index.ts'
 import { appStore, vaultTree } from '#core/workspace/index.ts'
 import { folderDisplayName } from '../ask-scope.ts'
 import { buildFolderScopeTree, type FolderNode } from './folder-scope-tree.ts'
@@ -52,23 +52,13 @@ export function FolderScopeNode({ node, depth, selected, onSelect }: FolderScope
   )
 }
 
-/** The arrows move between the rows; chevrons are reached with them, too. */
-function moveWithArrows(event: KeyboardEvent<HTMLElement>) {
-  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-  if (!step) return
-  event.preventDefault()
-  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('.row')]
-  const at = rows.findIndex((row) => row.parentElement!.contains(document.activeElement))
-  rows[(at + step + rows.length) % rows.length]?.focus()
-}
-
 function FolderScopeTree({ scope, onChoose }: { scope: string | null; onChoose(path: string | null): void }) {
   const [tree] = useState(() => {
     const { notes, vaultPath } = appStore.getState()
     return buildFolderScopeTree(notes, vaultPath)
   })
   return (
-    <div className={styles.tree} onKeyDown={moveWithArrows}>
+    <nav className={styles.tree} aria-label="Folders" onKeyDown={(event) => moveAlong(event, { upright: true })}>
       <div className={styles.node}>
         <button type="button" className="row" aria-pressed={scope === null} onClick={() => onChoose(null)}>
           <Icon of={Globe} />
@@ -80,7 +70,7 @@ function FolderScopeTree({ scope, onChoose }: { scope: string | null; onChoose(p
       {tree.map((node) => (
         <FolderScopeNode key={node.path} node={node} depth={0} selected={scope} onSelect={onChoose} />
       ))}
-    </div>
+    </nav>
   )
 }
 
