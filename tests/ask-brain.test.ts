@@ -26,9 +26,17 @@ test('a question is answered from the notes of a folder, and the chat outlasts a
   const sources = () => yorv.page.getByRole('log').getByRole('button', { name: /^S\d/ })
 
   await yorv.press('Control+l')
-  await yorv.page.getByRole('button', { name: 'Entire vault' }).click()
-  await yorv.page.getByRole('button', { name: 'Library', exact: true }).click()
-  await field().fill('How long is the echo in the reading room?')
+  // Who chooses a folder goes on typing.
+  const choose = async (folder: string) => {
+    await yorv.page.getByRole('button', { name: 'Entire vault' }).click()
+    await yorv.page.getByRole('button', { name: folder, exact: true }).click()
+  }
+  await choose('Garden')
+  await yorv.page.keyboard.type('How long is the echo ')
+  await yorv.page.getByRole('button', { name: 'Clear scope' }).click()
+  await yorv.page.keyboard.type('in the reading ')
+  await choose('Library')
+  await yorv.page.keyboard.type('room?')
   await yorv.press('Enter')
   // The next question can be typed while the answer comes.
   await yorv.page.keyboard.type('Which felt for the reading room?')

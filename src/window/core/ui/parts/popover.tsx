@@ -3,7 +3,7 @@ import { createPortal } from 'react-dom'
 import { cycleFocus } from './modal-layer.tsx'
 import { place } from './place.ts'
 import './popover.css'
-import { focusReturner } from '../../focus/focus-trail.ts'
+import { focusReturner, placeBehind } from '../../focus/focus-trail.ts'
 
 export interface PopoverProps {
   /** The element that opened it. The popover is placed below it. */
@@ -26,7 +26,9 @@ export function Popover(props: PopoverProps) {
     const part = panel.current
     if (!part) return
     const { activeElement } = document
-    const returnFocus = focusReturner(activeElement === document.body ? opener : (activeElement as HTMLElement))
+    const returnFocus = focusReturner(
+      placeBehind(activeElement === document.body ? opener : (activeElement as HTMLElement)),
+    )
     const side = centered ? 'middle' : atEnd ? 'below-end' : 'below'
     const settle = () => place(part, opener.getBoundingClientRect(), side)
     settle()

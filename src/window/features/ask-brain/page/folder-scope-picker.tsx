@@ -1,5 +1,5 @@
 import { Check, ChevronDown, ChevronRight, Folder, FolderOpen, Globe, X } from 'lucide-react'
-import { useRef, useState, type CSSProperties } from 'react'
+import { useState, type CSSProperties } from 'react'
 import { askBrainController } from '#core/ask-brain/index.ts'
 import { Icon, moveAlong, Popover } from '#core/ui/index.ts'
 import { appStore, vaultTree } from '#core/workspace/index.ts'
@@ -81,7 +81,6 @@ export function AskBrainFolderScopePicker() {
   const hasFolders = vaultTree(({ index }) => index?.linesOf(index.root)[0]?.file.isDirectory ?? false)
   /** The pill, while the tree is open below it. */
   const [opener, setOpener] = useState<HTMLElement | null>(null)
-  const pill = useRef<HTMLButtonElement>(null)
   const setScope = appStore.getState().setAskBrainFolderScope
   // A chosen folder may have been the last one.
   if (!hasFolders && !scope) return null
@@ -95,13 +94,11 @@ export function AskBrainFolderScopePicker() {
   function clear() {
     setScope(null)
     askBrainController.scopeCleared()
-    pill.current?.focus()
   }
   return (
     <span className={`chip ${styles.pill} ${scope ? styles.scoped : ''}`}>
       <button
         type="button"
-        ref={pill}
         aria-haspopup="dialog"
         aria-expanded={opener !== null}
         onClick={(event) => setOpener(opener ? null : event.currentTarget)}
