@@ -88,6 +88,8 @@ test('an answer arrives piece by piece, and its chat is there the next time', as
   await page.getByText('Want to plan tomorrow').waitFor()
   await page.getByRole('button', { name: 'What comes first?' }).click()
   await page.getByText('Peas', { exact: true }).waitFor()
+  await page.keyboard.type('Why peas?')
+  expect(await page.getByPlaceholder('Ask about your notes...').inputValue()).toBe('Why peas?')
 
   // The settings have deleted all chats.
   await page.evaluate(() => window.dispatchEvent(new CustomEvent('ai-reset')))

@@ -73,7 +73,10 @@ export default function AskBrain() {
     conversation.startNew()
     focusComposer()
   }
-  const open = (id: string) => void conversation.open(id)
+  const open = (id: string) => {
+    void conversation.open(id)
+    focusComposer()
+  }
   async function remove(id: string) {
     try {
       await conversation.remove(id)
