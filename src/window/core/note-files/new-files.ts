@@ -1,4 +1,3 @@
-import { create } from 'zustand'
 import type { SqlValue } from '#shared/channels/index.ts'
 import { NoteModel, type NoteInput } from '#shared/database/index.ts'
 import { NOTE_LOCKED } from '#shared/notes/index.ts'
@@ -63,19 +62,6 @@ export const isComing = (path: string): boolean => coming.has(path)
 
 /** The path of a note whose file may still be on its way to the disk. */
 export const pathOnDisk = async (path: string): Promise<string> => (await coming.get(path)) ?? path
-
-/** Names that were typed for notes whose files don't have them yet. */
-export const comingNames = create<readonly string[]>(() => [])
-
-/** Lets a search for the name wait until the file has it. */
-export async function whileNaming<Result>(name: string, naming: Promise<Result>): Promise<Result> {
-  comingNames.setState((names) => [...names, name], true)
-  try {
-    return await naming
-  } finally {
-    comingNames.setState((names) => names.toSpliced(names.indexOf(name), 1), true)
-  }
-}
 
 export interface NewNoteFile {
   vaultPath: string

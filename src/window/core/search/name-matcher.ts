@@ -10,7 +10,7 @@ const MOST_WRONG = 0.2
 /** Longer searches match nothing, since no path is long enough for them. */
 const LONGEST_SEARCH = 1000
 /** With other results, only this many names with a possible typing error are shown. */
-export const FEW_GUESSES = 3
+const FEW_GUESSES = 3
 /** Stands for an exact match. It isn't 0, so that the length of the name still counts. */
 const EXACT = 0.001
 /** Each character of a part needs one bit of a number. */
