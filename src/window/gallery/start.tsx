@@ -1,6 +1,5 @@
 import { createRoot } from 'react-dom/client'
 import { createFakeBridge } from '#core/testing/fake-bridge.ts'
-import { takeEarlyKeys } from '#core/focus/typed-ahead.ts'
 import { migrateStoredSettings } from '#shared/settings/index.ts'
 import { applySettingsToDocument } from '#core/settings/appearance.ts'
 import { startWindow } from '#shell/index.ts'
@@ -37,5 +36,4 @@ export function startGallery(root: HTMLElement) {
   }
   applySettingsToDocument(migrateStoredSettings(settings).settings)
   createRoot(root).render(<Gallery />)
-  takeEarlyKeys()
 }

@@ -18,19 +18,3 @@ try {
   const isNarrow = innerWidth < 1024
   root.style.setProperty('--kept-side', isNarrow ? '0px' : sidebarOpen ? `${sidebarWidth}px` : '44px')
 } catch {}
-
-// Keys that are pressed before the program runs are kept for it: typed-ahead.ts takes them over.
-const pressed = []
-const keep = (event) => {
-  // After a dead key, only the next event tells the letter with its accent.
-  const isAccented = event.type === 'keydown' && event.key.length === 1 && pressed.at(-1)?.key === 'Dead'
-  if (isAccented || event.key === 'Shift') return
-  pressed.push(event)
-  event.preventDefault()
-}
-const events = ['keydown', 'keypress']
-for (const type of events) addEventListener(type, keep, true)
-window.takeEarlyKeys = () => {
-  for (const type of events) removeEventListener(type, keep, true)
-  return pressed.splice(0)
-}

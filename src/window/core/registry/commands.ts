@@ -1,6 +1,5 @@
 import type { LucideIcon } from 'lucide-react'
 import type { ShortcutId } from '#shared/settings/index.ts'
-import { holdKeysUntilDrawn } from '../focus/typed-ahead.ts'
 import type { WindowEventName, WindowEvents } from './window-events.ts'
 
 export type CommandCategory = 'file' | 'navigation' | 'view' | 'panel' | 'edit' | 'ai'
@@ -53,10 +52,7 @@ export interface Command {
   repeats?: boolean
   /** What it opens is there for a moment, and the user then goes on where they were: the open dialogs stay below it. */
   leadsBack?: boolean
-  /**
-   * Load code that only the command needs with `import()`, so that the first frame does not wait for it. If it opens
-   * something after a while, and without asking the user first, wrap it in `holdingKeys`.
-   */
+  /** Load code that only the command needs with `import()`, so that the first frame does not wait for it. */
   run(from: CommandSource): unknown
 }
 
@@ -75,18 +71,8 @@ const offered = (command: Command | undefined) => (command && (command.isAvailab
 export const commandFor = (id: string): Command | undefined => offered(commands.get(id))
 export const commandForShortcut = (id: ShortcutId): Command | undefined => offered(byShortcut.get(id))
 
-/** Keys that are typed at once are for what it opens. */
-export function startCommand(command: Command, from: CommandSource): unknown {
-  const result = command.run(from)
-  holdKeysUntilDrawn()
-  return result
-}
-
 /** Does nothing if the command isn't registered or available. */
-export function runCommand(id: string, from: CommandSource): unknown {
-  const command = commandFor(id)
-  return command && startCommand(command, from)
-}
+export const runCommand = (id: string, from: CommandSource): unknown => commandFor(id)?.run(from)
 
 /** In the order of registration, including those that aren't available now. */
 export const allCommands = (): Command[] => [...commands.values()]

@@ -145,7 +145,7 @@ export function takeEarlyWords(session: NoteSession, editor: object): string {
   const { all, copy } = words
   if (!all.trim()) {
     words.forget()
-    return ''
+    return all
   }
   words.end()
   // By then the session has them.

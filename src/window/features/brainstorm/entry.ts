@@ -1,6 +1,5 @@
 import { Workflow } from 'lucide-react'
 import { registerCommand } from '#core/registry/commands.ts'
-import { holdingKeys } from '#core/focus/typed-ahead.ts'
 import { dashboardLenses, fileViews } from '#core/registry/views.ts'
 import { isBoardPath, stripLockedSuffix } from '#shared/paths/index.ts'
 
@@ -25,9 +24,8 @@ registerCommand({
   icon: Workflow,
   keywords: ['mind map', 'mindmap', 'board', 'ideas'],
   category: 'file',
-  run: holdingKeys(async (from) =>
+  run: async (from) =>
     (await import('#core/new-items/index.ts')).newItemActions.openMindMap(
       from === 'palette' ? 'command_palette' : 'dashboard_tile',
     ),
-  ),
 })

@@ -1,7 +1,6 @@
 import { CircleQuestionMark } from 'lucide-react'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { registerCommand } from '#core/registry/commands.ts'
-import { holdingKeys } from '#core/focus/typed-ahead.ts'
 import { fileViewFor, tabPages, windowPages } from '#core/registry/views.ts'
 import { registerWindowService } from '#core/registry/window-services.ts'
 import { appStore } from '#core/workspace/index.ts'
@@ -19,11 +18,7 @@ registerCommand({
   icon: CircleQuestionMark,
   category: 'navigation',
   isAvailable: () => !isNativeMobile(),
-  run: holdingKeys(async () => {
-    const { getStartedGuide } = await import('./guide/get-started-guide.ts')
-    getStartedGuide.open()
-    return true
-  }),
+  run: async () => (await import('./guide/get-started-guide.ts')).getStartedGuide.open(),
 })
 
 registerWindowService(async () => (await import('./guide-tab.ts')).followGuideTab())

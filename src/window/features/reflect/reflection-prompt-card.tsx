@@ -2,7 +2,6 @@ import { useEffect, useRef, useState } from 'react'
 import { create, type StoreApi, type UseBoundStore } from 'zustand'
 import { dailyNoteSettings, dailyNotesController } from '#core/daily-notes/index.ts'
 import { openEditorRegistry } from '#core/note-files/index.ts'
-import { holdKeysFor } from '#core/focus/typed-ahead.ts'
 import { followUser } from '#core/notes/index.ts'
 import { Button, Card, TextArea } from '#core/ui/index.ts'
 import { dashboardController } from '#core/workspace/index.ts'
@@ -104,7 +103,6 @@ export function ReflectionPromptCard({ vaultPath, today, version, onOpenDailyNot
     const hasUserLeft = followUser()
     const isSaved = await draft.flush()
     if (isSaved && !hasUserLeft()) onOpenDailyNote()
-    return isSaved
   }
   return (
     <Card className={styles.prompt}>
@@ -124,7 +122,7 @@ export function ReflectionPromptCard({ vaultPath, today, version, onOpenDailyNot
         <small role="status" data-failed={state.status === 'failed' || state.isUnreadable || undefined}>
           {statusText(state)}
         </small>
-        <Button kind="plain" onClick={() => holdKeysFor(openNote())}>
+        <Button kind="plain" onClick={() => void openNote()}>
           Open in daily note <span className="arrow">↗</span>
         </Button>
       </footer>

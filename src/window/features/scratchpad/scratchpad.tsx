@@ -1,7 +1,6 @@
 import { Maximize2, Minimize2, X } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type UIEvent } from 'react'
 import { notesController, openLater } from '#core/notes/index.ts'
-import { holdingKeys } from '#core/focus/typed-ahead.ts'
 import { IconButton, useEscape, useFocusInList } from '#core/ui/index.ts'
 import { SCRATCHPAD_PAGE, scratchpadController } from './scratchpad-controller.ts'
 import { ScratchpadEntryRow } from './scratchpad-entry-row.tsx'
@@ -76,12 +75,11 @@ function followOtherWindows() {
   }
 }
 
-const promote = holdingKeys(async (id: number) => {
+async function promote(id: number) {
   const open = openLater(notesController.open)
   const path = await scratchpadController.promote(id)
   if (path) open(path, 'write', true, 'scratchpad')
-  return path !== null
-})
+}
 
 /** Short texts for later, in a corner of the window. */
 export default function Scratchpad() {

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { allCommands, commandForShortcut, runCommand, startCommand } from '#core/registry/commands.ts'
+import { allCommands, commandForShortcut, runCommand } from '#core/registry/commands.ts'
 import { registerFeatureService } from '#core/registry/feature-services.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import type { ShortcutId } from '#shared/settings/index.ts'
@@ -19,7 +19,7 @@ const shortcutsFor = (event: KeyboardEvent) => (id: ShortcutId) => {
   return (leave?: () => void) => {
     if (event.repeat && !command.repeats) return
     if (!command.leadsBack) leave?.()
-    startCommand(command, 'shortcut')
+    command.run('shortcut')
   }
 }
 

@@ -1,5 +1,5 @@
 import { uiController } from '#core/workspace/index.ts'
-import { commandFor, startCommand, type Command, type CommandMenuEntry } from '#core/registry/commands.ts'
+import { commandFor, type Command, type CommandMenuEntry } from '#core/registry/commands.ts'
 import { useFeaturePulse } from './feature-pulse.ts'
 
 export interface MenuCommand extends Command {
@@ -39,7 +39,7 @@ export function useMenuCommand(command: MenuCommand) {
     press() {
       dismiss()
       if (action) uiController.floatingMenuAction(action)
-      startCommand(command, 'menu')
+      command.run('menu')
     },
   }
 }

@@ -1,7 +1,7 @@
 import { Lock, LockOpen } from 'lucide-react'
 import { useId, useRef, useState, type FormEvent } from 'react'
 import { fileProgress, protectedFilesService } from '#core/notes/index.ts'
-import { afterHeldKeys, holdKeysFor } from '#core/focus/typed-ahead.ts'
+import { holdKeysWhile } from '#core/focus/typed-ahead.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { Button, Callout, Checkbox, Dialog, Icon, Segments, Spinner, TextField } from '#core/ui/index.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
@@ -75,8 +75,7 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
     setError(message)
     if (!message) return
     password.current?.focus()
-    // What is typed next replaces the wrong password, and what was typed for the item that stays locked.
-    afterHeldKeys(() => password.current?.select())
+    password.current?.select()
   }
 
   async function submit(event: FormEvent) {
@@ -87,8 +86,7 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
     try {
       const submission = submitProtectedItem(props, input, props, protectedFilesService, trackEvent)
       // What is typed next is for the item that opens, or for another try.
-      const end = () => true
-      if (mode !== 'protect') holdKeysFor(submission.then(end, end))
+      if (mode !== 'protect') holdKeysWhile(submission)
       fail(await submission)
     } catch (failure) {
       console.error('[protectedFiles] request failed:', failure)

@@ -4,7 +4,6 @@ import { notesController, protectedFilesService, type ProtectedItemInfo } from '
 import { appStore, findNote, focusedPath, uiController } from '#core/workspace/index.ts'
 import { getPlatformCapabilities } from '#core/platform/index.ts'
 import { leaveForGood } from '#core/focus/focus-trail.ts'
-import { holdKeysUntilDrawn } from '#core/focus/typed-ahead.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import type { MenuEntry } from '#core/ui/index.ts'
 import { forwardSlashPath, isBelow, isLockedFilePath, isNoteLikePath, pathBaseName } from '#shared/paths/index.ts'
@@ -52,7 +51,6 @@ export async function askForProtection(mode: ProtectedItemMode, path: string): P
   const asked = useRequest.getState().asked + 1
   const isAsked = () => useRequest.getState().target !== null && useRequest.getState().asked === asked
   useRequest.setState({ asked, target: targetOf(mode, path, null) })
-  holdKeysUntilDrawn()
   if (mode === 'protect') return
   const info = await protectedFilesService.info(path)
   if (info) {

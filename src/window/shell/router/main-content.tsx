@@ -1,7 +1,6 @@
 import { FolderX, HardDrive } from 'lucide-react'
 import { useEffect, useState, type DragEvent } from 'react'
 import { vaultController } from '#core/vault/index.ts'
-import { useViewLoads } from '#core/focus/typed-ahead.ts'
 import { mainViews } from '#core/registry/views.ts'
 import { appStore, TASK_DRAG_TYPE } from '#core/workspace/index.ts'
 import { Button, EmptyState } from '#core/ui/index.ts'
@@ -101,7 +100,6 @@ function useShownPage(page: Page): { shown: Page; isLeaving: boolean } {
     const timer = setTimeout(() => setShown(page), LEAVE_MS)
     return () => clearTimeout(timer)
   }, [isLeaving, page])
-  useViewLoads(isLeaving)
   return { shown, isLeaving }
 }
 

@@ -1,7 +1,6 @@
 import { create } from 'zustand'
 import { localTextStorage } from '#core/platform/index.ts'
 import type { FileIndex } from '#core/note-files/file-index.ts'
-import { holdKeysFor } from '#core/focus/typed-ahead.ts'
 import { tagsController } from '#core/tags/index.ts'
 import {
   activeTabIdOf,
@@ -96,16 +95,7 @@ export function resetSidebar(): void {
   if (index) openTopFolders(index)
 }
 
-/** In milliseconds. The field for a name is there sooner, unless its entry has just been deleted. */
-const FIELD_WAIT = 1000
-
-const untilFieldHasFocus = () =>
-  new Promise<boolean>((resolve) => {
-    addEventListener('focusin', () => resolve(true), { once: true })
-    setTimeout(resolve, FIELD_WAIT, false)
-  })
-
-/** Shows the entry in the tree, with a field for its name, which gets the keys that are pressed from now on. */
+/** Shows the entry in the tree, with a field for its name. */
 export function editName(path: string, isNewFolder = false): void {
   const { index } = vaultTree.getState()
   if (path === index?.root) return
@@ -116,7 +106,6 @@ export function editName(path: string, isNewFolder = false): void {
   // The notes of a chosen tag would take the place of the tree.
   void tagsController.setActiveTag(null)
   sidebarStore.setState({ isStructureOpen: true, renaming: path, reached: path, isNewFolder })
-  holdKeysFor(untilFieldHasFocus())
 }
 
 const openTab = (state: AppState) => findTab(state, activeTabIdOf(state, focusedPaneOf(state)))

@@ -1,7 +1,6 @@
 import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { dailyNotesController, type DailyNoteEntry } from '#core/daily-notes/index.ts'
 import { useTextAfter } from '#core/notes/index.ts'
-import { useViewLoads } from '#core/focus/typed-ahead.ts'
 import { uiController } from '#core/workspace/index.ts'
 import { Button, Spinner } from '#core/ui/index.ts'
 import type { MarkdownEditor } from '#editor/screen/markdown-editor.ts'
@@ -90,7 +89,6 @@ export default function DailyNoteScroll({ editor, path: openPath, onShowText }: 
   const listed = useDailyNoteEntries('DailyNoteScroll')
   const { contents, add, read } = useContents(openPath)
   const [shown, setShown] = useState<Shown | null>(null)
-  useViewLoads(shown === null)
   useTextAfter()
   const [loading, setLoading] = useState({ older: false, newer: false })
   const [isTodayOffered, setTodayOffered] = useState(false)

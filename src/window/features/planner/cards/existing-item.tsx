@@ -7,7 +7,6 @@ import {
   type RecurringSeries,
 } from '#core/planner/index.ts'
 import { isNativeMobile } from '#core/platform/platform.ts'
-import { holdKeysFor } from '#core/focus/typed-ahead.ts'
 import { IconButton } from '#core/ui/index.ts'
 import { StatusPip } from '#features/tasks/index.ts'
 import { Attached } from './attached.tsx'
@@ -143,8 +142,7 @@ export function ExistingItem(props: ExistingItemProps) {
         <Attached
           target={target}
           busy={isBusy}
-          // What is typed from the press on is for the new note.
-          onAttach={(kind) => holdKeysFor(act((now) => changes.attach(now, kind)))}
+          onAttach={(kind) => void act((now) => changes.attach(now, kind))}
           onOpen={(open) => {
             void open()
             onClose()
