@@ -9,12 +9,6 @@ import { Driver } from './driver.ts'
 let yorv: Driver
 afterEach(() => yorv?.close())
 
-/** Keys right after opening a note are held for a moment. Clicks and the events of `hand` would overtake them. */
-async function goToEnd() {
-  await yorv.press('Control+End')
-  await yorv.page.locator('.cm-activeLine:last-child').waitFor()
-}
-
 /** Passes files to the page as a file manager does. Each file contains its own name. */
 const hand = (type: 'dragover' | 'drop' | 'paste', names: string[]) =>
   yorv.page.evaluate(
@@ -51,7 +45,7 @@ test('files that are dropped or pasted into a note are shown in it or attached t
   yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' } })
   const { page } = yorv
   await yorv.openNote('Plan', 'old')
-  await goToEnd()
+  await yorv.press('Control+End')
   await hand('paste', ['Отчёт.pdf', 'Lied.mp3'])
   await page.getByRole('region', { name: 'Resources' }).getByRole('listitem').filter({ hasText: 'Lied.mp3' }).waitFor()
   await yorv.untilSaved('Plan.md', 'old\n![[attachments/Отчёт.pdf]]\n')
@@ -108,7 +102,7 @@ test('the window stays until added files are in their note, and says so', async 
   yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' } })
   const { page } = yorv
   await yorv.openNote('Plan', 'old')
-  await goToEnd()
+  await yorv.press('Control+End')
   const release = await holdFiles()
   await hand('paste', ['boat.png', 'heron.png'])
   await page.getByRole('button', { name: 'Close', exact: true }).last().click()
@@ -147,7 +141,7 @@ test('a window that closes to the tray stays until added files are copied, and s
   yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' } })
   const { page } = yorv
   await yorv.openNote('Plan', 'old')
-  await goToEnd()
+  await yorv.press('Control+End')
   const close = page.getByRole('button', { name: 'Close', exact: true }).last()
   const release = await holdFiles()
   await hand('paste', ['boat.png'])
@@ -166,7 +160,7 @@ test('a window that was closed to the tray meanwhile comes back if files could n
   yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' } })
   const { page } = yorv
   await yorv.openNote('Plan', 'old')
-  await goToEnd()
+  await yorv.press('Control+End')
   const fail = await page.evaluateHandle(() => {
     let fail = () => {}
     const read = new Promise<never>((_resolve, reject) => (fail = () => reject(new Error('No disk'))))
@@ -192,7 +186,7 @@ test('a picture that is chosen comes into its note, though the user has gone on 
   const dialog = `#!/bin/sh\nuntil [ -e '${chosen}' ]; do sleep 0.05; done\necho '${picture}'\n`
   await writeFile(join(yorv.folder, 'bin/zenity'), dialog, { mode: 0o755 })
   await yorv.openNote('Plan', 'old')
-  await goToEnd()
+  await yorv.press('Control+End')
   await yorv.page.getByRole('button', { name: 'Insert' }).click()
   await yorv.page.getByRole('menuitem', { name: 'Image...' }).click()
   await yorv.page.getByText('Adding...').waitFor()
@@ -227,7 +221,7 @@ test('who adds a picture that is encrypted with its protected folder is not told
   await page.getByLabel('Password', { exact: true }).fill('correct horse')
   await page.keyboard.press('Enter')
   await yorv.openNote('Diary', 'old')
-  await goToEnd()
+  await yorv.press('Control+End')
   await hand('paste', ['boat.png'])
   await yorv.until('the picture', async () => existsSync(join(yorv.vault, 'Private/boat.png.yorv-lock')))
   await page.locator('.cm-image-preview').waitFor({ state: 'attached' })

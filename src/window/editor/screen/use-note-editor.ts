@@ -47,7 +47,7 @@ function useMarkdownEditor(tabId: string, path: string) {
 }
 
 /**
- * Gives a note the focus when it is asked for, unless the user is typing elsewhere. The editor holds the keys until the
+ * Gives a note the focus when it is asked for, unless the user is typing elsewhere. An empty page takes the keys until the
  * note has been read, and what the user clicks meanwhile keeps the focus.
  */
 function useFirstFocus(editor: MarkdownEditor | null, path: string, isFocused: boolean, isHidden: boolean) {

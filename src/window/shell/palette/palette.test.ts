@@ -69,8 +69,6 @@ test('all commands are there, in the groups of their first ones', () => {
 
 test('GSD mode begins writing where zen mode only changes the window', () => {
   const done: string[] = []
-  // Keys pressed after a command are held until what it opens is there.
-  for (const name of ['addEventListener', 'removeEventListener']) vi.stubGlobal(name, () => {})
   vi.spyOn(uiController, 'toggleZenMode').mockImplementation(() => void done.push('toggleZenMode'))
   vi.spyOn(uiController, 'setZenMode').mockImplementation(() => void done.push('setZenMode'))
   vi.spyOn(dailyNotesController, 'open').mockImplementation(async () => {
