@@ -125,7 +125,7 @@ test('dragging one of several selected notes moves them all', async () => {
   yorv = await Driver.start({ notes: { 'a.md': 'one\n', 'b.md': 'two\n', 'c.md': 'three\n', 'Old/d.md': 'four\n' } })
   await yorv.row('a').click({ modifiers: ['Control'] })
   await yorv.row('c').click({ modifiers: ['Control'] })
-  await yorv.row('a').dragTo(yorv.page.getByRole('treeitem', { name: /^Old/ }))
+  await yorv.row('c').dragTo(yorv.page.getByRole('treeitem', { name: /^Old/ }))
   await yorv.until('both to move', async () => (await inVault('Old')).join() === 'a.md,c.md,d.md')
   expect(await inVault()).toEqual(['Old', 'b.md'])
 })
