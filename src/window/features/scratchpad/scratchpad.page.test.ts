@@ -32,6 +32,7 @@ test('the keyboard stays among the jots when one is deleted, and comes to the fi
     await page.keyboard.press('Enter')
     await page.getByRole('listitem').filter({ hasText: text }).waitFor()
   }
+  await page.keyboard.press('Tab')
   await page.getByRole('button', { name: 'Delete entry' }).first().focus()
   await page.keyboard.press('Enter')
   await page.getByText('Oil the gate').waitFor({ state: 'detached' })

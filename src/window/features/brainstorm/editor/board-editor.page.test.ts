@@ -319,7 +319,7 @@ test('what is typed into a note card while its folder is renamed is written in t
   await node('n').getByText('Seats').waitFor()
   await page.getByRole('button', { name: 'Rename' }).click()
   await node('n')
-    .locator('[contenteditable="false"]')
+    .locator('.cm-content')
     .click({ position: { x: 200, y: 10 } })
   await page.keyboard.type(', tablesx')
   await page.keyboard.press('Backspace')
