@@ -29,7 +29,7 @@ import { NoteOpening } from './note-opening.ts'
 import { opensAsBoard } from './opens-as-board.ts'
 import { createState, keepState } from './editor-state-json.ts'
 import { keepPlace } from './kept-places.ts'
-import { createAndOpenNote, openLinkedNote } from './linked-notes.ts'
+import { createAndOpenNote, openPlace } from './linked-notes.ts'
 import { resolveLink } from './note-names.ts'
 import { sayOnlyReadable } from './preview-only.ts'
 
@@ -451,7 +451,8 @@ export class MarkdownEditor {
         scrollToLine: (line) => this.scrollToLine(line, 'heading'),
         resolveLink: (target, notePath) => resolveLink(target, notePath ?? this.path),
         links: {
-          open: (place, newTab) => void openLinkedNote(this.#session, place, newTab),
+          // The editor may only change after the click has ended.
+          open: (place, newTab) => queueMicrotask(() => openPlace(place, newTab)),
           create: (title) => void createAndOpenNote(title, this.path),
         },
       }),
