@@ -68,6 +68,8 @@ interface CreateNoteOptions extends Partial<CreateNoteRequest> {
   open?: boolean
   /** The user has given the title, so what is typed next is the note's text. */
   isNamed?: boolean
+  /** The target directory may be missing. */
+  makesFolder?: boolean
   source?: string
   telemetry?: { created?: boolean; mobileSource?: string }
 }
@@ -253,6 +255,8 @@ function createNotesController(options: NotesControllerOptions) {
     if (!vaultPath) return { success: false, error: 'No vault selected' }
     const isPlaced = request.targetDirectory || request.defaultLocation !== 'root'
     const targetDirectory = isPlaced ? request.targetDirectory : await newNoteFolder(fs, vaultPath)
+    // If that fails, so does the note, and that is reported.
+    if (request.makesFolder && targetDirectory) await fs.mkdir(targetDirectory).catch(() => {})
     const result = await finishBeforeLeaving(
       CreateNoteFileService.call(db, fs, { ...request, vaultPath, targetDirectory }),
       // What is typed into an empty note is kept without it.

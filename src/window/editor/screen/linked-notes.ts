@@ -17,24 +17,12 @@ export function openPlace(place: LinkPlace, newTab = false): void {
   awaitedPlace.setState({ place: place.anchor ? place : null })
 }
 
-/** Finds the folder whose path ends with the name in the link, as for notes, or creates it. */
-async function folderOf(names: string[], notePath: string | null, vaultPath: string): Promise<string> {
-  const wanted = `/${names.join('/')}`
+/** The folder whose path ends with the name in the link, as for notes, or else a new one. */
+function folderOf(name: string, notePath: string | null, vaultPath: string): string {
   const folders = vaultTree.getState().index?.folderPaths() ?? []
-  const named = folders.filter((path) => path.toLowerCase().endsWith(wanted.toLowerCase()))
-  const near = [notePath && pathDirName(notePath), vaultPath].map((parent) => parent + wanted)
-  const known = near.find((path) => named.includes(path)) ?? named[0]
-  if (known) return known
-  let folder = vaultPath
-  for (const name of names) {
-    const path = `${folder}/${name}`
-    if (!folders.includes(path)) {
-      const made = await notesController.createFolder(folder, name)
-      if (!made.success) throw new Error(made.error)
-    }
-    folder = path
-  }
-  return folder
+  const named = folders.filter((path) => path.toLowerCase().endsWith(`/${name}`.toLowerCase()))
+  const near = [notePath && pathDirName(notePath), vaultPath].map((parent) => `${parent}/${name}`)
+  return near.find((path) => named.includes(path)) ?? named[0] ?? `${vaultPath}/${name}`
 }
 
 async function createMissing(target: string, notePath: string | null): Promise<FileOperationResult> {
@@ -53,7 +41,8 @@ async function createMissing(target: string, notePath: string | null): Promise<F
     content: '',
     isQuickCapture: !protectedFolder,
     defaultLocation: 'root',
-    targetDirectory: names.length ? await folderOf(names, notePath, forwardSlashPath(vaultPath)) : protectedFolder,
+    targetDirectory: names.length ? folderOf(names.join('/'), notePath, forwardSlashPath(vaultPath)) : protectedFolder,
+    makesFolder: true,
     open: true,
     isNamed: true,
     source: 'wikilink',
