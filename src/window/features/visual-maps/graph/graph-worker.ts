@@ -38,36 +38,25 @@ export interface GraphFrame {
   progress: number
 }
 
-/** In milliseconds. If the layout takes no longer than this for a frame, the graph moves smoothly. */
-const QUICK_MS = 7
-/** A new graph unfolds in a second, however many frames that has. */
-const TICKS_PER_MS = 0.18
-/** Beside a note that is dragged, the others follow calmly. */
-const HELD_TICKS_PER_MS = 0.06
+/** For each frame, so that a new graph unfolds in a second; a slow layout takes one step for each. */
+const STEPS = 3
 const SLOW_MS = 30
-/** Drawing the overview of a large graph takes as long as the graph itself. */
-const MANY_EDGES = 3000
-const MINIMAP_EVERY = 1500
+/** In milliseconds. Drawing the overview of a large graph takes as long as the graph itself. */
+const MINIMAP_EVERY = 200
 
 let shape: GraphShape
 let look: GraphLook
 let layout: GraphLayout
-let isHeld = false
-let tickMs = 0
-let lastFrame = 0
+let stepMs = 0
 let minimapAt = 0
 const canvases = { graph: new OffscreenCanvas(1, 1), minimap: new OffscreenCanvas(1, 1) }
 
-function arrange(isHurried: boolean): void {
-  if (isHurried && tickMs > SLOW_MS) return void (tickMs *= 0.9)
+function arrange(): void {
   const start = performance.now()
-  const ticks = Math.min(start - lastFrame, 200) * (isHeld ? HELD_TICKS_PER_MS : TICKS_PER_MS)
-  lastFrame = start
-  for (let tick = 0; tick < ticks && layout.isMoving(); tick++) {
+  for (let step = 0; step < STEPS && layout.isMoving() && performance.now() - start < 7; step++) {
     const before = performance.now()
     layout.tick()
-    tickMs = performance.now() - before
-    if (performance.now() - start > QUICK_MS) return
+    stepMs = performance.now() - before
   }
 }
 
@@ -82,7 +71,7 @@ function draw(which: keyof typeof canvases, camera: Camera, size: Size, ratio: n
 }
 
 function drawMinimap(size: Size, ratio: number): GraphFrame['minimap'] {
-  const isDue = shape.sources.length < MANY_EDGES || !layout.isMoving() || performance.now() - minimapAt > MINIMAP_EVERY
+  const isDue = !layout.isMoving() || performance.now() - minimapAt > MINIMAP_EVERY
   const camera = isDue && cameraForAll(layout.positions, look.visible, size, 15, Infinity)
   if (!camera) return null
   const picture = draw('minimap', camera, size, ratio)
@@ -91,7 +80,7 @@ function drawMinimap(size: Size, ratio: number): GraphFrame['minimap'] {
 }
 
 function answer({ id, camera: wanted, size, ratio, margin, minimap, isHurried }: FrameRequest): void {
-  arrange(isHurried)
+  if (!isHurried || stepMs < SLOW_MS) arrange()
   const camera = wanted ?? cameraForAll(layout.positions, look.visible, size) ?? centeredOn({ x: 0, y: 0 }, 1, size)
   const wide = { width: size.width + 2 * margin, height: size.height + 2 * margin }
   const frame: GraphFrame = {
@@ -113,14 +102,11 @@ self.onmessage = ({ data }: MessageEvent<GraphRequest>) => {
   if ('shape' in data) {
     shape = data.shape
     layout = createGraphLayout(shape)
-    isHeld = false
   } else if ('look' in data) {
     look = data.look
   } else if ('hold' in data) {
-    isHeld = true
     layout.hold(data.hold.node, data.hold.x, data.hold.y)
   } else if ('release' in data) {
-    isHeld = false
     layout.release(data.release)
   } else {
     answer(data.frame)
