@@ -61,7 +61,7 @@ try {
   page.on('pageerror', (error) => console.error(error))
   await page.goto(`http://127.0.0.1:${server.httpServer.address().port}/tests/graph-bench/index.html`)
   await page.waitForFunction(() => 'graphBench' in window)
-  const progress = page.getByRole('status').filter({ hasText: 'Arranging' })
+  const counts = page.getByText(/ notes · /)
 
   await page.evaluate((notes) => window.graphBench.openBare(notes), moved.notes)
   const bare = await page.evaluate(move, { kind: 'bare' })
@@ -69,7 +69,7 @@ try {
     window.graphBench.prepare(notes)
     window.graphBench.show()
   }, moved.notes)
-  await progress.waitFor({ timeout: 120_000 })
+  await counts.waitFor({ timeout: 120_000 })
   // The moves that follow are made in the page, so that none of them waits for this script.
   await page.mouse.move(600, 120)
   await page.mouse.down()
@@ -86,7 +86,7 @@ try {
   await page.evaluate((notes) => window.graphBench.prepare(notes), huge.notes)
   const frames = await framesOf(page, async () => {
     await page.evaluate(() => window.graphBench.show())
-    await progress.waitFor({ timeout: 300_000 })
+    await counts.waitFor({ timeout: 300_000 })
     await page.waitForTimeout(10_000)
   })
   if (frames.at(-1) > huge.limit) isTooSlow = true

@@ -24,8 +24,6 @@ export interface GraphShape {
 
 export interface GraphLayout {
   readonly positions: Float32Array
-  /** From 0 to 1. */
-  readonly progress: number
   isMoving(): boolean
   tick(): void
   /** Holds a node at a place, and wakes up those around it. */
@@ -89,9 +87,6 @@ export function createGraphLayout(shape: GraphShape): GraphLayout {
 
   return {
     positions,
-    get progress() {
-      return Math.min(1, Math.log(simulation.alpha()) / Math.log(simulation.alphaMin()))
-    },
     isMoving: () => Math.max(simulation.alpha(), simulation.alphaTarget()) > simulation.alphaMin(),
     tick() {
       simulation.tick()

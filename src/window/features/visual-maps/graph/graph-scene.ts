@@ -25,8 +25,7 @@ const DIMMED_BY = 0.64
 interface Parts {
   canvas: HTMLCanvasElement
   minimap: HTMLCanvasElement
-  /** The layout's progress from 0 to 1; null when it rests. */
-  onProgress(progress: number | null): void
+  onMoving(isMoving: boolean): void
   onError(message: string): void
 }
 
@@ -84,7 +83,7 @@ function positionsFrom(old: Shown | null, { allNodes }: GraphData): Float32Array
  * The graph on its canvas. A worker arranges the notes and draws the picture; the page only moves that picture, and adds
  * what is in focus. So the window stays quick, however large the graph is.
  */
-export function createGraphScene({ canvas, minimap, onProgress, onError }: Parts) {
+export function createGraphScene({ canvas, minimap, onMoving, onError }: Parts) {
   const worker = new Worker(new URL('./graph-worker.ts', import.meta.url), { type: 'module' })
   const context = canvas.getContext('2d')!
   const overview = minimap.getContext('2d')!
@@ -185,7 +184,7 @@ export function createGraphScene({ canvas, minimap, onProgress, onError }: Parts
       hovered = null
       updateFocus()
     }
-    onProgress(frame.isMoving ? frame.progress : null)
+    onMoving(frame.isMoving)
     requestRedraw()
   }
   worker.onerror = ({ message }) => onError(message)

@@ -34,8 +34,6 @@ export interface GraphFrame {
   margin: number
   minimap: { picture: ImageBitmap; camera: Camera } | null
   isMoving: boolean
-  /** The layout's progress, from 0 to 1. */
-  progress: number
 }
 
 /** For each frame, so that a new graph unfolds in a second; a slow layout takes one step for each. */
@@ -80,7 +78,6 @@ function drawMinimap(size: Size, ratio: number): GraphFrame['minimap'] {
 }
 
 function answer({ id, camera: wanted, size, ratio, margin, minimap, isHurried }: FrameRequest): void {
-  if (!isHurried || stepMs < SLOW_MS) arrange()
   const camera = wanted ?? cameraForAll(layout.positions, look.visible, size) ?? centeredOn({ x: 0, y: 0 }, 1, size)
   const wide = { width: size.width + 2 * margin, height: size.height + 2 * margin }
   const frame: GraphFrame = {
@@ -91,11 +88,12 @@ function answer({ id, camera: wanted, size, ratio, margin, minimap, isHurried }:
     margin,
     minimap: minimap && drawMinimap(minimap, ratio),
     isMoving: layout.isMoving(),
-    progress: layout.progress,
   }
   const moved: Transferable[] = [frame.positions.buffer, frame.picture]
   if (frame.minimap) moved.push(frame.minimap.picture)
   self.postMessage(frame, { transfer: moved })
+  // For the next frame, so that a large graph shows at once.
+  if (!isHurried || stepMs < SLOW_MS) arrange()
 }
 
 self.onmessage = ({ data }: MessageEvent<GraphRequest>) => {

@@ -12,7 +12,7 @@ import {
 import type { LifecycleOverride } from '#core/note-files/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
-import { EmptyState, Spinner } from '#core/ui/index.ts'
+import { EmptyState } from '#core/ui/index.ts'
 import { followPointer } from '#core/ui/parts/follow-pointer.ts'
 import { uiController } from '#core/workspace/index.ts'
 import type { Point } from './graph-camera.ts'
@@ -30,8 +30,6 @@ import { createGraphScene, type GraphHit, type GraphScene } from './graph-scene.
 import styles from './graph.module.css'
 
 const CLICK = 4
-/** Small graphs rest before anybody could read how far they are. */
-const SLOW_MS = 3000
 
 export interface GraphSelection {
   path: string
@@ -83,27 +81,6 @@ const Tooltip = ({ node, at }: { node: GraphNode; at: Point }) => (
   </div>
 )
 
-/** How far a large graph is. */
-function Progress({ part }: { part: number | null }) {
-  const [isSlow, setSlow] = useState(false)
-  const isBusy = part !== null
-  useEffect(() => {
-    if (!isBusy) return
-    const timer = setTimeout(setSlow, SLOW_MS, true)
-    return () => {
-      clearTimeout(timer)
-      setSlow(false)
-    }
-  }, [isBusy])
-  if (!isBusy || !isSlow) return null
-  return (
-    <div className={`pill ${styles.progress}`} role="status">
-      <Spinner />
-      {part === 0 ? 'Reading links...' : `Arranging notes: ${Math.round(part * 100)}%`}
-    </div>
-  )
-}
-
 /** Shows all notes and the links between them. */
 export function NoteGraph(props: NoteGraphProps) {
   const { ref, isShown, showImplicit, colorBy, selectedPath } = props
@@ -114,14 +91,14 @@ export function NoteGraph(props: NoteGraphProps) {
   const loader = useRef<ReturnType<typeof createGraphLoader>>(null)
   const hasDragged = useRef(false)
   const [data, setData] = useState<GraphData | null>(null)
-  const [progress, setProgress] = useState<number | null>(0)
+  const [isMoving, setMoving] = useState(true)
   const [hovered, setHovered] = useState<{ node: GraphNode; at: Point } | null>(null)
 
   useEffect(() => {
     const shown = createGraphScene({
       canvas: canvas.current!,
       minimap: minimap.current!,
-      onProgress: setProgress,
+      onMoving: setMoving,
       onError: (message) => uiController.showToast(`The graph could not be drawn: ${message}`, 'error'),
     })
     const loading = createGraphLoader(setData)
@@ -232,7 +209,6 @@ export function NoteGraph(props: NoteGraphProps) {
     return hit && selectionOf(hit)
   }
   const isLocal = focalPath !== null
-  const arranged = data?.allNodes.length === 0 ? null : progress
 
   return (
     <div className={styles.graph}>
@@ -240,7 +216,7 @@ export function NoteGraph(props: NoteGraphProps) {
         ref={canvas}
         role="img"
         aria-label={`Graph of ${(stats?.nodes ?? 0).toLocaleString()} notes`}
-        aria-busy={arranged !== null}
+        aria-busy={isMoving && data?.allNodes.length !== 0}
         onPointerMove={hover}
         onPointerLeave={leave}
         onPointerDown={press}
@@ -272,7 +248,6 @@ export function NoteGraph(props: NoteGraphProps) {
         </div>
       )}
       {hovered && !selectedPath && <Tooltip {...hovered} />}
-      <Progress part={arranged} />
     </div>
   )
 }
