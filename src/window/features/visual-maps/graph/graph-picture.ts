@@ -12,6 +12,10 @@ export interface GraphLook {
   outline: string | null
 }
 
+/** Drawn beyond the edges, so that they don't show while the picture is moved. */
+export const MARGIN = 160
+export const MINIMAP: Size = { width: 180, height: 140 }
+
 export type Context = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D
 
 /** Drawing more edges in one path takes longer than drawing several paths. */

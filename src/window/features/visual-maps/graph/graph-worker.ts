@@ -1,19 +1,13 @@
 import { cameraForAll, centeredOn, type Camera, type Size } from './graph-camera.ts'
 import { createGraphLayout, type GraphLayout, type GraphShape } from './graph-layout.ts'
-import { drawGraph, type GraphLook } from './graph-picture.ts'
+import { drawGraph, MARGIN, MINIMAP, type GraphLook } from './graph-picture.ts'
 
 /** What the page wants to see; each one is answered by a frame. */
 export interface FrameRequest {
-  /** Comes back with the frame. */
-  id: number
   /** Null for the one that shows all notes. */
   camera: Camera | null
   size: Size
   ratio: number
-  /** Drawn around the picture, so that it can be moved before the next one comes. */
-  margin: number
-  /** If set, the overview is also drawn. */
-  minimap: Size | null
   /** The user looks around: the layout waits if it is slow. */
   isHurried: boolean
 }
@@ -26,12 +20,10 @@ export type GraphRequest =
   | { release: number }
 
 export interface GraphFrame {
-  id: number
   positions: Float32Array
   picture: ImageBitmap
   /** The part of the graph that the picture shows. */
   camera: Camera
-  margin: number
   minimap: { picture: ImageBitmap; camera: Camera } | null
   isMoving: boolean
 }
@@ -68,25 +60,23 @@ function draw(which: keyof typeof canvases, camera: Camera, size: Size, ratio: n
   return canvas.transferToImageBitmap()
 }
 
-function drawMinimap(size: Size, ratio: number): GraphFrame['minimap'] {
+function drawMinimap(ratio: number): GraphFrame['minimap'] {
   const isDue = !layout.isMoving() || performance.now() - minimapAt > MINIMAP_EVERY
-  const camera = isDue && cameraForAll(layout.positions, look.visible, size, 15, Infinity)
+  const camera = isDue && cameraForAll(layout.positions, look.visible, MINIMAP, 15, Infinity)
   if (!camera) return null
-  const picture = draw('minimap', camera, size, ratio)
+  const picture = draw('minimap', camera, MINIMAP, ratio)
   minimapAt = performance.now()
   return { picture, camera }
 }
 
-function answer({ id, camera: wanted, size, ratio, margin, minimap, isHurried }: FrameRequest): void {
+function answer({ camera: wanted, size, ratio, isHurried }: FrameRequest): void {
   const camera = wanted ?? cameraForAll(layout.positions, look.visible, size) ?? centeredOn({ x: 0, y: 0 }, 1, size)
-  const wide = { width: size.width + 2 * margin, height: size.height + 2 * margin }
+  const wide = { width: size.width + 2 * MARGIN, height: size.height + 2 * MARGIN }
   const frame: GraphFrame = {
-    id,
     positions: layout.positions.slice(),
-    picture: draw('graph', { ...camera, x: camera.x + margin, y: camera.y + margin }, wide, ratio),
+    picture: draw('graph', { ...camera, x: camera.x + MARGIN, y: camera.y + MARGIN }, wide, ratio),
     camera,
-    margin,
-    minimap: minimap && drawMinimap(minimap, ratio),
+    minimap: drawMinimap(ratio),
     isMoving: layout.isMoving(),
   }
   const moved: Transferable[] = [frame.positions.buffer, frame.picture]
