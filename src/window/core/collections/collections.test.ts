@@ -183,7 +183,8 @@ test('titles of any script are different films, with covers of their own', async
     })
     expect(status).toBe('added')
   }
-  expect(new Set(download.mock.calls.map(([{ targetPath }]) => targetPath))).toHaveLength(7)
+  // The two without a letter ask for one name, and the main process numbers their files.
+  expect(new Set(download.mock.calls.map(([{ targetPath }]) => targetPath))).toHaveLength(6)
   const existing = await collections.loadEntries(shelf)
   expect(await collections.addEntry(shelf, film('сталкер', 2018), { ...manual, existing })).toMatchObject({
     entry: { name: 'Сталкер' },

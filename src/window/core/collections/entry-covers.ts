@@ -8,16 +8,12 @@ import { matchText } from './match-text.ts'
 
 const LONGEST_NAME = 60
 
-/** Distinguishes a new file from those that are there. */
-export const timeSuffix = (): string => `-${Date.now().toString(36)}`
-
-function coverFileName({ name, values }: CollectionEntryInput, url: string, suffix: string): string {
+function coverFileName({ name, values }: CollectionEntryInput, url: string): string {
   const title = matchText(name)
   const words = typeof values.year === 'number' ? `${title} ${values.year}` : title
   const base = [...words.trim().replaceAll(' ', '-')].slice(0, LONGEST_NAME).join('')
   const extension = /\.(jpe?g|png|webp)(?=\?|$)/i.exec(url)?.[1]?.toLowerCase().replace('jpeg', 'jpg') ?? 'jpg'
-  // Titles without a letter would share one file.
-  return `${base || 'cover'}${title ? suffix : suffix || timeSuffix()}.${extension}`
+  return `${base || 'cover'}.${extension}`
 }
 
 /**
@@ -28,10 +24,9 @@ export async function downloadCover(
   { folder }: CollectionDefinition,
   input: CollectionEntryInput,
   url: string,
-  suffix = '',
 ): Promise<string | null> {
   const covers = `${folder}/covers`
-  const targetPath = inVault(`${covers}/${coverFileName(input, url, suffix)}`)
+  const targetPath = inVault(`${covers}/${coverFileName(input, url)}`)
   try {
     const { success, path } = await requireAppBridge().collectionsDownloadCover({ url, targetPath })
     return success ? `${covers}/${pathBaseName(path)}` : null
