@@ -17,7 +17,6 @@ import { followPointer } from '#core/ui/parts/follow-pointer.ts'
 import { uiController } from '#core/workspace/index.ts'
 import type { Point } from './graph-camera.ts'
 import { GRAPH_BUCKET_COLORS, type GraphColorMode } from './graph-colors.ts'
-import { createGraphLoader } from './graph-loader.ts'
 import {
   applyGraphFilters,
   focusOn,
@@ -27,6 +26,7 @@ import {
   type GraphStats,
 } from './graph-model.ts'
 import { createGraphScene, type GraphHit, type GraphScene } from './graph-scene.ts'
+import { useGraphData } from './use-graph-data.ts'
 import styles from './graph.module.css'
 
 const CLICK = 4
@@ -88,9 +88,8 @@ export function NoteGraph(props: NoteGraphProps) {
   const canvas = useRef<HTMLCanvasElement>(null)
   const minimap = useRef<HTMLCanvasElement>(null)
   const scene = useRef<GraphScene>(null)
-  const loader = useRef<ReturnType<typeof createGraphLoader>>(null)
   const hasDragged = useRef(false)
-  const [data, setData] = useState<GraphData | null>(null)
+  const data = useGraphData(showImplicit)
   const [isMoving, setMoving] = useState(true)
   const [hovered, setHovered] = useState<{ node: GraphNode; at: Point } | null>(null)
 
@@ -101,16 +100,9 @@ export function NoteGraph(props: NoteGraphProps) {
       onMoving: setMoving,
       onError: (message) => uiController.showToast(`The graph could not be drawn: ${message}`, 'error'),
     })
-    const loading = createGraphLoader(setData)
     scene.current = shown
-    loader.current = loading
-    return () => {
-      loading.close()
-      shown.close()
-    }
+    return () => shown.close()
   }, [])
-  useEffect(() => loader.current!.show(isShown), [isShown])
-  useEffect(() => loader.current!.setShowImplicit(showImplicit), [showImplicit])
 
   const stats = useMemo(
     () => data && applyGraphFilters(data, { bucketFilter, searchQuery, focalPath, focalHops, hideOrphans }),
