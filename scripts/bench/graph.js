@@ -70,6 +70,8 @@ try {
     window.graphBench.show()
   }, moved.notes)
   await counts.waitFor({ timeout: 120_000 })
+  // Until the notes have spread.
+  await page.waitForTimeout(3000)
   // The moves that follow are made in the page, so that none of them waits for this script.
   await page.mouse.move(600, 120)
   await page.mouse.down()

@@ -202,6 +202,8 @@ export function createGraphScene({ canvas, minimap, onMoving, onError }: Parts) 
   function paint(now: number): void {
     animation = 0
     if (size.width === 0) return
+    // A move before the first picture would leave a large graph out of view.
+    isFollowing ||= !shown
     moveCamera(now)
     fade = isCalm() ? Number(isLit) : Math.min(1, Math.max(0, fade + (isLit ? 0.12 : -0.18)))
     if (fade === 0 && !isLit) focus = null
