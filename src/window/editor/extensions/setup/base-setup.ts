@@ -29,7 +29,6 @@ import { lineDirectionPlugin } from './line-direction.ts'
 import { markdownLanguageSupport } from './markdown-language.ts'
 import { SMILEY } from './auto-pair.ts'
 import { pendingPairsExtension } from './pending-pairs.ts'
-import { selectionWithinText } from './selection-width.ts'
 import { typesByItself } from './type-key.ts'
 import { spokenCursor } from './spoken-cursor.ts'
 import { steadyCursor } from './steady-cursor.ts'
@@ -105,7 +104,6 @@ export const baseEditorSetup = (options: BaseEditorOptions): Extension[] => [
   // The style sheet makes the cursor blink.
   drawSelection({ cursorBlinkRate: 0 }),
   steadyCursor,
-  selectionWithinText,
   cursorKeptOnFocus,
   dropCursor(),
   // The text fades at the edges of the page, and the line with the cursor must stay readable.

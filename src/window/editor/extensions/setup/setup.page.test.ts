@@ -61,21 +61,6 @@ describe('typing', () => {
     expect(await bench.text()).toContain('**e**\n!|**f**')
   })
 
-  test('a new selection is drawn where its text is', async () => {
-    await bench.open('words|', [['/tests/editor-bench/setups.ts', 'wholeEditor']])
-    await bench.run((view) => void (view.dom.style.marginLeft = '300px'))
-    for (const key of ['Shift+Home', 'End', 'Shift+Home']) {
-      await bench.page.keyboard.press(key)
-      await bench.run(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))))
-    }
-    const hidden = await bench.run((view) => {
-      const layer = view.scrollDOM.querySelector<HTMLElement>('.cm-selectionLayer')!
-      const start = layer.getBoundingClientRect().left + Number.parseFloat(layer.style.clipPath.slice('xywh('.length))
-      return start - view.coordsAtPos(0)!.left
-    })
-    expect(hidden).toBeLessThanOrEqual(0)
-  })
-
   test('a click beside the text puts the cursor into its line', async () => {
     await bench.open('one\ntwo|', [['/tests/editor-bench/setups.ts', 'wholeEditor']])
     const { x, y } = await bench.run((view) => {
