@@ -1,4 +1,5 @@
 import { openEditorRegistry } from '#core/note-files/index.ts'
+import { fileAt, keepAfterMoves, type KnownFile } from '#core/note-files/known-files.ts'
 import { linkName } from '#core/note-files/note-names.ts'
 import { notesController } from '#core/notes/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
@@ -49,27 +50,8 @@ const NAME = '\uE0F0'
 
 const nameOf = (path: string) => linkName(pathBaseName(path))
 
-/** Follows a new note to its first name, which the user may give before the template is there. */
-function followFirstName(newNote: string) {
-  const note = { path: newNote, onNamed: () => {}, stop: () => {} }
-  note.stop = openEditorRegistry.register({
-    path: () => null,
-    pause() {},
-    flush: async () => {},
-    rename(oldPath, newPath) {
-      if (oldPath !== newNote) return
-      note.path = newPath
-      note.stop()
-      note.onNamed()
-    },
-  })
-  return note
-}
-
-type NewNote = ReturnType<typeof followFirstName>
-
 /** Writes the template above what the user has typed meanwhile. Returns the path that the note had. */
-async function writeAbove(note: NewNote, textFor: (path: string) => string): Promise<string> {
+async function writeAbove(note: KnownFile, textFor: (path: string) => string): Promise<string> {
   const { path } = note
   const add = (written: string) => {
     const text = textFor(path)
@@ -90,7 +72,7 @@ async function writeAbove(note: NewNote, textFor: (path: string) => string): Pro
 }
 
 /** Puts the first name into the template's text, unless the user has changed that. */
-async function nameText(note: NewNote, oldPath: string, textFor: (path: string) => string): Promise<void> {
+async function nameText(note: KnownFile, oldPath: string, textFor: (path: string) => string): Promise<void> {
   const text = textFor(oldPath)
   try {
     await notesController.rewrite(note.path, (written) =>
@@ -101,7 +83,7 @@ async function nameText(note: NewNote, oldPath: string, textFor: (path: string) 
   }
 }
 
-async function fill(note: NewNote, template: string, vaultPath: string): Promise<void> {
+async function fill(note: KnownFile, template: string, vaultPath: string): Promise<void> {
   const stored = await readTemplateFile(vaultPath, template)
   if (stored === null) throw new Error(`"${template}" could not be read`)
   const rawContent = new StoredText(stored).text
@@ -115,27 +97,30 @@ async function fill(note: NewNote, template: string, vaultPath: string): Promise
   if (sideEffects) {
     // Scripts run only once, since they may have asked the user something. So their text can't follow the name.
     await writeAbove(note, () => text)
-    await applyTemplateChanges(note.path, sideEffects)
-    return note.stop()
+    return void (await applyTemplateChanges(note.path, sideEffects))
   }
   const unnamed = await render(`${pathDirName(note.path)}/${NAME}.md`, true)
   const textFor = (path: string) => unnamed.text.replaceAll(NAME, () => nameOf(path))
   const path = await writeAbove(note, textFor)
-  note.onNamed = () => void nameText(note, path, textFor)
-  if (note.path !== path) note.onNamed()
+  // The user may give the note its first name before the template is there.
+  const follow = () => {
+    if (note.path === path) return
+    stop()
+    void nameText(note, path, textFor)
+  }
+  const stop = keepAfterMoves(follow)
+  follow()
 }
 
 /** Writes the template of its folder into a new note. */
 export async function fillFromFolderTemplate(newNote: string): Promise<void> {
   const { vaultPath } = appStore.getState()
   if (vaultPath === null) return
-  const note = followFirstName(newNote)
+  const note = fileAt(newNote)
   try {
     const template = findFolderTemplate(vaultPath, newNote)
-    if (template === null) note.stop()
-    else await fill(note, template, vaultPath)
+    if (template !== null) await fill(note, template, vaultPath)
   } catch (error) {
-    note.stop()
     console.error('[folderTemplates] a new note stays empty:', error)
     uiController.showToast(`The folder's template was not used: ${errorText(error)}`, 'error')
   }
