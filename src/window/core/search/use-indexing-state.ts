@@ -2,35 +2,16 @@ import { useEffect, useState } from 'react'
 import { searchController } from './search-controller.ts'
 
 const EVERY = 1000
-const EVERY_AT_REST = 5000
 
-type Listener = (length: number) => void
-
-const listeners = new Set<Listener>()
-let timer: ReturnType<typeof setTimeout> | undefined
-
-async function ask(): Promise<void> {
-  clearTimeout(timer)
-  let next = EVERY_AT_REST
-  try {
-    const length = await searchController.getIndexQueueLength()
-    if (length > 0) next = EVERY
-    for (const listener of listeners) listener(length)
-  } catch (error) {
-    console.warn('[indexing] failed to poll indexing state', error)
-  }
-  clearTimeout(timer)
-  if (listeners.size > 0) timer = setTimeout(ask, next)
-}
-
-/** Reports how many notes wait for the index, again and again. All listeners share one timer. */
-export function followIndexQueue(listener: Listener): () => void {
-  listeners.add(listener)
+/** Reports how many notes wait for the index, again and again. */
+export function followIndexQueue(report: (length: number) => void): () => void {
+  const ask = () =>
+    searchController
+      .getIndexQueueLength()
+      .then(report, (error) => console.warn('[indexing] failed to poll indexing state', error))
   void ask()
-  return () => {
-    listeners.delete(listener)
-    if (listeners.size === 0) clearTimeout(timer)
-  }
+  const timer = setInterval(ask, EVERY)
+  return () => clearInterval(timer)
 }
 
 /** How far the index has come with the open vault. */
