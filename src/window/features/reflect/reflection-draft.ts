@@ -1,5 +1,4 @@
 import { create } from 'zustand'
-import { createNewestOnly } from '#core/lib/index.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 
 const REFLECTION_SAVE_DELAY_MS = 600
@@ -22,7 +21,7 @@ export interface ReflectionStorage {
 }
 
 /** An answer that is saved a moment after the last key. */
-export function createReflectionDraft({ load, save, onFirstSave }: ReflectionStorage) {
+export function createReflectionDraft({ load, save: write, onFirstSave }: ReflectionStorage) {
   const store = create<ReflectionState>(() => ({ text: '', status: 'idle', isLoaded: false, isUnreadable: false }))
   const { getState, setState } = store
   let savedText = ''
@@ -30,29 +29,28 @@ export function createReflectionDraft({ load, save, onFirstSave }: ReflectionSto
   /** Loads and saves follow each other: the newest text is written last, and no load brings back an older one. */
   const inTurn = createSerialQueue()
   let wasReported = false
-  const startSaving = createNewestOnly()
 
-  const write = (text: string) =>
-    inTurn(async () => {
-      const isSaved = text === savedText || (await save(text, savedText))
-      if (isSaved) savedText = text
-      return isSaved
+  /** Returns false if the text could not be saved. After a pause in the typing, the user is told that it was. */
+  async function save(isPause = false): Promise<boolean> {
+    clearTimeout(timer)
+    const { text, isLoaded } = getState()
+    if (!isLoaded) return true
+    setState({ status: isPause || text !== savedText ? 'saving' : 'idle' })
+    const isSaved = await inTurn(async () => {
+      const isWritten = text === savedText || (await write(text, savedText))
+      if (isWritten) savedText = text
+      return isWritten
     })
-
-  async function saveAfterPause(): Promise<void> {
-    timer = undefined
-    const { text } = getState()
-    const isNewest = startSaving()
-    setState({ status: 'saving' })
-    const isSaved = await write(text)
-    if (isSaved && text.trim() && !wasReported) {
+    if (isPause && isSaved && text.trim() && !wasReported) {
       wasReported = true
       onFirstSave(text.trim().length)
     }
-    // The user has typed more meanwhile.
-    if (!isNewest() || getState().status !== 'saving') return
-    setState({ status: isSaved ? 'saved' : 'failed' })
-    if (isSaved) timer = setTimeout(() => setState({ status: 'idle' }), REFLECTION_SAVED_SHOWN_MS)
+    // If not, the user has typed more meanwhile.
+    if (getState().text === text && getState().status === 'saving') {
+      setState({ status: !isSaved ? 'failed' : isPause ? 'saved' : 'idle' })
+      if (isSaved && isPause) timer = setTimeout(() => setState({ status: 'idle' }), REFLECTION_SAVED_SHOWN_MS)
+    }
+    return isSaved
   }
 
   return {
@@ -72,20 +70,11 @@ export function createReflectionDraft({ load, save, onFirstSave }: ReflectionSto
     change(text: string): void {
       clearTimeout(timer)
       setState({ text, status: 'dirty' })
-      timer = setTimeout(() => void saveAfterPause(), REFLECTION_SAVE_DELAY_MS)
+      timer = setTimeout(() => void save(true), REFLECTION_SAVE_DELAY_MS)
     },
 
-    /** Saves at once. False if the text could not be saved. */
-    async flush(): Promise<boolean> {
-      clearTimeout(timer)
-      const { text, isLoaded } = getState()
-      if (!isLoaded) return true
-      const isNewest = startSaving()
-      setState({ status: text === savedText ? 'idle' : 'saving' })
-      const isSaved = await write(text)
-      if (isNewest() && getState().status === 'saving') setState({ status: isSaved ? 'idle' : 'failed' })
-      return isSaved
-    },
+    /** Saves at once. Returns false if the text could not be saved. */
+    flush: () => save(),
   }
 }
 
