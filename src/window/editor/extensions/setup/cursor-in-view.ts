@@ -14,7 +14,7 @@ export const cursorInView = ViewPlugin.define(({ scrollDOM }) => {
   return {
     update({ view, transactions, heightChanged }) {
       if (transactions.some(({ scrollIntoView }) => scrollIntoView)) movedAt = performance.now()
-      else if (heightChanged && performance.now() - movedAt < SETTLING)
+      else if (heightChanged && view.hasFocus && performance.now() - movedAt < SETTLING)
         queueMicrotask(() => view.dispatch({ scrollIntoView: true }))
     },
   }
