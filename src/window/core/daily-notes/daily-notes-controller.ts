@@ -2,8 +2,6 @@ import type { CalendarDays } from '#shared/channels/index.ts'
 import type { NoteEdit } from '#shared/notes/index.ts'
 import { forwardSlashPath, localDateKey, LOCKED_FILE_SUFFIX, parseLocalDate } from '#shared/paths/index.ts'
 import type { IpcResult } from '#shared/result.ts'
-import type { RuntimeDatabase } from '../runtime/database.ts'
-import type { FsDriver } from '../runtime/files.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import { NoteFileService } from '../note-files/note-file-service.ts'
 import { openDailyNoteInWorkspace, type OpenDailyNoteRequest } from '../notes/open-daily-note-in-workspace.ts'
@@ -33,13 +31,6 @@ import { ListDailyNotesService, type DailyNoteList } from './list-daily-notes.ts
 import { moodService, type MoodRecord } from './moods.ts'
 import { reflectionService } from './reflections.ts'
 
-export interface DailyNotesControllerOptions extends Partial<DailyNotesPort> {
-  db?: RuntimeDatabase
-  fs?: FsDriver
-  platform?: DailyNotesPort
-  getPlatform?(): DailyNotesPort
-}
-
 function readDate(text: string): Date | null {
   const date = /^\d{4}-\d\d-\d\d$/.test(text) ? parseLocalDate(text) : null
   return date && localDateKey(date) === text ? date : null
@@ -59,12 +50,8 @@ function likelyDailyNote(day: Date): string | null {
 const invalidDate = (): DailyNoteResult => ({ success: false, error: 'Choose a valid date' })
 
 /** The one door through which screens find, make, open, read and write daily notes. It keeps nothing itself. */
-function createDailyNotesController(options: DailyNotesControllerOptions = {}) {
-  const { db = getRuntime().adapters.db, fs = getRuntime().adapters.fs } = options
-  const port = (): DailyNotesPort => ({
-    ...(options.platform ?? (options.getPlatform ?? getDailyNotesPort)()),
-    ...options,
-  })
+function createDailyNotesController() {
+  const { db, fs } = getRuntime().adapters
   const vault = () => appStore.getState().vaultPath
 
   const find = (request: Partial<OpenDailyNoteRequest>): Promise<DailyNoteResult> =>
@@ -203,12 +190,12 @@ function createDailyNotesController(options: DailyNotesControllerOptions = {}) {
     moodLogged: ({ mood, mood_label, mood_tags, mood_note }: MoodRecord) =>
       void trackEvent('mood_logged', { mood, mood_label, tags_count: mood_tags.length, has_note: mood_note !== '' }),
 
-    getTodayEvents: () => port().getTodayEvents(),
-    getEventsForDate: (date: string) => port().getEventsForDate(date),
+    getTodayEvents: () => getDailyNotesPort().getTodayEvents(),
+    getEventsForDate: (date: string) => getDailyNotesPort().getEventsForDate(date),
     /** For consecutive days in their order. Asks for each of them where the platform knows no ranges. */
     async getEventsForRange(dates: readonly string[], source: 'live' | 'cache'): Promise<CalendarDays | null> {
       if (!dates.length) return null
-      const { getEventsForRange, getEventsForDate } = port()
+      const { getEventsForRange, getEventsForDate } = getDailyNotesPort()
       const found = await getEventsForRange({ start: dates[0]!, end: dates.at(-1)!, source })
       if (found || source === 'cache') return found
       const days = await Promise.all(dates.map((date) => getEventsForDate(date).catch(() => null)))
@@ -221,10 +208,10 @@ function createDailyNotesController(options: DailyNotesControllerOptions = {}) {
         ...(error && { error }),
       }
     },
-    connectCalendar: () => port().connectCalendar(),
+    connectCalendar: () => getDailyNotesPort().connectCalendar(),
     createMeetingNote: (...event: Parameters<DailyNotesPort['createMeetingNote']>) =>
-      port().createMeetingNote(...event),
-    onOpenDailyNoteFromTray: (handler: () => void) => port().onOpenDailyNoteFromTray(handler),
+      getDailyNotesPort().createMeetingNote(...event),
+    onOpenDailyNoteFromTray: (handler: () => void) => getDailyNotesPort().onOpenDailyNoteFromTray(handler),
 
     quickSaveMoodToToday: (vaultPath: string | null, level: number, settings: DailyNoteSettings) =>
       moodService.quickSaveToToday(files, vaultPath, level, settings),
