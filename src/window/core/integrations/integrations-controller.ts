@@ -1,8 +1,7 @@
 import { errorText, type IpcResult } from '#shared/result.ts'
-import { resolvePort, type PortOptions } from '../platform/platform-ports.ts'
 import { sendWindowEvent } from '../registry/window-events.ts'
 import { trackEvent } from '../telemetry/track-event.ts'
-import { getIntegrationsPort, integrationsService as service, type IntegrationsPort } from './integrations-service.ts'
+import { getIntegrationsPort, integrationsService as service } from './integrations-service.ts'
 
 export const CALENDAR_NEEDS_SIGN_IN = 'Google Calendar needs a new sign-in.'
 
@@ -29,21 +28,20 @@ function tellChanged<Answer extends IpcResult>(answer: Answer): Answer {
   return answer
 }
 
-function createIntegrationsController(options: Pick<PortOptions<IntegrationsPort>, 'adapter' | 'getAdapter'> = {}) {
-  const port = () => resolvePort(options, getIntegrationsPort)
+function createIntegrationsController() {
   const report = (event: string, properties: object) => void trackEvent(event, { ...properties })
 
   const controller = {
-    keychainStatus: () => service.keychainStatus(port()),
-    hasConfiguredConnector: () => service.hasConfiguredConnector(port()),
-    calendarStatus: () => service.calendarStatus(port()),
-    calendarConnect: () => service.calendarConnect(port()).then(tellChanged),
-    calendarDisconnect: () => service.calendarDisconnect(port()).then(tellChanged),
-    connectorStatus: (id: string) => service.connectorStatus(port(), id),
-    connectorConnect: (id: string) => service.connectorConnect(port(), id),
-    connectorDisconnect: (id: string) => service.connectorDisconnect(port(), id),
+    keychainStatus: () => service.keychainStatus(getIntegrationsPort()),
+    hasConfiguredConnector: () => service.hasConfiguredConnector(getIntegrationsPort()),
+    calendarStatus: () => service.calendarStatus(getIntegrationsPort()),
+    calendarConnect: () => service.calendarConnect(getIntegrationsPort()).then(tellChanged),
+    calendarDisconnect: () => service.calendarDisconnect(getIntegrationsPort()).then(tellChanged),
+    connectorStatus: (id: string) => service.connectorStatus(getIntegrationsPort(), id),
+    connectorConnect: (id: string) => service.connectorConnect(getIntegrationsPort(), id),
+    connectorDisconnect: (id: string) => service.connectorDisconnect(getIntegrationsPort(), id),
     connectorSetCredentials: (id: string, clientId: string, clientSecret: string) =>
-      service.connectorSetCredentials(port(), id, clientId, clientSecret),
+      service.connectorSetCredentials(getIntegrationsPort(), id, clientId, clientSecret),
 
     keychainWarningShown: (platform: string) => report('keychain_warning_shown', { platform }),
     keychainWarningDismissed: (platform: string) => report('keychain_warning_dismissed', { platform }),

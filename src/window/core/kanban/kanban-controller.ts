@@ -3,8 +3,6 @@ import { errorText, type IpcResult } from '#shared/result.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import { registerFeatureService } from '../registry/feature-services.ts'
 import { sendWindowEvent } from '../registry/window-events.ts'
-import type { RuntimeDatabase } from '../runtime/database.ts'
-import type { FsDriver } from '../runtime/files.ts'
 import { trackEvent, type EventProperties } from '../telemetry/track-event.ts'
 import { withCardStatuses, type BoardChange } from './board-changes.ts'
 import { indexBoardsOfFolder } from './board-index.ts'
@@ -36,12 +34,6 @@ declare module '../registry/feature-services.ts' {
   }
 }
 
-export interface KanbanControllerOptions {
-  db?: RuntimeDatabase
-  fs?: FsDriver
-  vaultPath?: string
-}
-
 const kanbanFolder = (vaultPath: string) => `${withoutClosingSlashes(vaultPath)}/_kanban`
 
 async function notified<Result extends { success: boolean }>(work: Promise<Result>): Promise<Result> {
@@ -54,10 +46,8 @@ async function notified<Result extends { success: boolean }>(work: Promise<Resul
  * All code reads and changes boards through this controller. It applies each change to the current text of the board's
  * note.
  */
-function createKanbanController(options: KanbanControllerOptions = {}) {
-  const { adapters } = getRuntime()
-  const { db = adapters.db, fs = adapters.fs } = options
-  const vaultDir = () => options.vaultPath ?? adapters.vaultDir()
+function createKanbanController() {
+  const { db, fs, vaultDir } = getRuntime().adapters
 
   return {
     /** `showKnown` gets the boards of the index, since the disk may take long or fail. */

@@ -1,6 +1,6 @@
 import { FileImportService, type ImportFiles, type ImportResult } from '#shared/files/index.ts'
 import { forwardSlashPath } from '#shared/paths/index.ts'
-import { getPlatformPort, resolvePort, type PortOptions } from '../platform/platform-ports.ts'
+import { getPlatformPort } from '../platform/platform-ports.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 import { createFsDriver, type FsDriver } from '../runtime/files.ts'
 
@@ -28,25 +28,16 @@ function getFileImportPort(): FileImportPort {
   )
 }
 
-export type FileImportOptions = Pick<PortOptions<FileImportPort>, 'platform' | 'getPlatform'> & FileImportPort
-
-function createFileImportController(options: FileImportOptions = {}) {
-  const getPort = () => resolvePort(options, () => (options.fs ? {} : getFileImportPort()))
-  const member = <Name extends keyof FileImportPort>(name: Name) => options[name] ?? getPort()[name]
-
-  return {
-    async create(sourcePath: string, targetFolder: string): Promise<ImportResult> {
-      if (member('isAvailable')?.() === false) return { success: false, error: 'File access is not available' }
-      const importExternalFile = member('importExternalFile')
-      if (importExternalFile) return importExternalFile(sourcePath, targetFolder)
-      return FileImportService.create(member('fs') ?? getImportFsDriver(), sourcePath, targetFolder)
-    },
-    canAccessFiles: (): boolean => member('isAvailable')?.() ?? true,
-    getPathForFile: (file: File): string | null => member('getPathForFile')?.(file) ?? null,
-  }
+export const fileImportController = {
+  async create(sourcePath: string, targetFolder: string): Promise<ImportResult> {
+    const { fs = getImportFsDriver(), isAvailable, importExternalFile } = getFileImportPort()
+    if (isAvailable?.() === false) return { success: false, error: 'File access is not available' }
+    if (importExternalFile) return importExternalFile(sourcePath, targetFolder)
+    return FileImportService.create(fs, sourcePath, targetFolder)
+  },
+  canAccessFiles: (): boolean => getFileImportPort().isAvailable?.() ?? true,
+  getPathForFile: (file: File): string | null => getFileImportPort().getPathForFile?.(file) ?? null,
 }
-
-export const fileImportController = createFileImportController({ getPlatform: getFileImportPort })
 
 export const isFileDrag = (transfer: Pick<DataTransfer, 'types'>): boolean => transfer.types.includes('Files')
 

@@ -1,7 +1,7 @@
 import type { AppBridge } from '#shared/channels/index.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 import { bindPort } from './bind-port.ts'
-import { getPlatformPort, resolvePort, type PortOptions } from './platform-ports.ts'
+import { getPlatformPort } from './platform-ports.ts'
 
 /** What the platform does for pictures. Any member may be missing; the desktop shows files by their address. */
 export type MediaPort = Partial<Pick<AppBridge, 'chooseImage' | 'chooseImageForNote' | 'saveImage'>> & {
@@ -22,7 +22,4 @@ const imageService = {
   readAsDataUrl: async (port: MediaPort, path: string) => (await port.readFileAsDataUrl?.(path)) ?? null,
 }
 
-const createImageService = (options: PortOptions<MediaPort> = {}) =>
-  bindPort(imageService, () => resolvePort(options, getMediaPort))
-
-export const imageServiceInstance = createImageService()
+export const imageServiceInstance = bindPort(imageService, getMediaPort)

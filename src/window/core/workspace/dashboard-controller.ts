@@ -1,18 +1,13 @@
-import { trackEvent, type EventProperties, type TrackEvent } from '../telemetry/track-event.ts'
+import { trackEvent, type EventProperties } from '../telemetry/track-event.ts'
 import { appStore } from './app-store.ts'
 import type { DashboardLens } from './workspace-state.ts'
 
-export interface DashboardControllerOptions {
-  store?: { getState(): { setDashboardLens(lens: DashboardLens): void } }
-  track?: TrackEvent
-}
-
 /** Switches the dashboard's lens and reports what happens on it. */
-function createDashboardController({ store = appStore, track = trackEvent }: DashboardControllerOptions = {}) {
-  const report = (event: string, properties?: EventProperties) => void track(event, properties)
+function createDashboardController() {
+  const report = (event: string, properties?: EventProperties) => void trackEvent(event, properties)
   return {
     setLens(lens: DashboardLens): void {
-      store.getState().setDashboardLens(lens)
+      appStore.getState().setDashboardLens(lens)
       report('dashboard_lens_changed', { lens })
     },
     viewed(lens: DashboardLens, options: { mobile?: boolean } = {}): void {

@@ -1,25 +1,17 @@
-import { trackEvent, type TrackEvent } from '../telemetry/track-event.ts'
-import { editorPanelsStore, type BacklinksPanelState, type EditorPanelsStore } from './editor-panels-store.ts'
-
-interface EditorPanelsControllerOptions {
-  store?: { getState(): EditorPanelsStore }
-  track?: TrackEvent
-}
+import { trackEvent } from '../telemetry/track-event.ts'
+import { editorPanelsStore, type BacklinksPanelState } from './editor-panels-store.ts'
 
 /** What screens, shortcuts and commands do with the panels beside a note, and with its focus. */
-const createEditorPanelsController = ({
-  store = editorPanelsStore,
-  track = trackEvent,
-}: EditorPanelsControllerOptions = {}) => ({
-  toggleBacklinks: (): void => store.getState().toggleBacklinksPanel(),
-  setBacklinksOpen: (open: boolean): void => store.getState().setBacklinksPanelOpen(open),
-  setBacklinksActiveTab: (tab: BacklinksPanelState['activeTab']): void => store.getState().setBacklinksActiveTab(tab),
-  toggleOutline: (): void => store.getState().toggleOutlinePanel(),
-  setOutlineOpen: (open: boolean): void => store.getState().setOutlinePanelOpen(open),
-  requestEditorFocus: (path: string, tabId: string): void => store.getState().requestEditorFocus(path, tabId),
-  consumeEditorFocus: (requestId: number): void => store.getState().consumeEditorFocus(requestId),
-  outlineOpened: () => void track('outline_opened'),
-  outlineHeadingClicked: (level: number) => void track('outline_heading_clicked', { heading_level: level }),
-})
-
-export const editorPanelsController = createEditorPanelsController()
+export const editorPanelsController = {
+  toggleBacklinks: (): void => editorPanelsStore.getState().toggleBacklinksPanel(),
+  setBacklinksOpen: (open: boolean): void => editorPanelsStore.getState().setBacklinksPanelOpen(open),
+  setBacklinksActiveTab: (tab: BacklinksPanelState['activeTab']): void =>
+    editorPanelsStore.getState().setBacklinksActiveTab(tab),
+  toggleOutline: (): void => editorPanelsStore.getState().toggleOutlinePanel(),
+  setOutlineOpen: (open: boolean): void => editorPanelsStore.getState().setOutlinePanelOpen(open),
+  requestEditorFocus: (path: string, tabId: string): void =>
+    editorPanelsStore.getState().requestEditorFocus(path, tabId),
+  consumeEditorFocus: (requestId: number): void => editorPanelsStore.getState().consumeEditorFocus(requestId),
+  outlineOpened: () => void trackEvent('outline_opened'),
+  outlineHeadingClicked: (level: number) => void trackEvent('outline_heading_clicked', { heading_level: level }),
+}
