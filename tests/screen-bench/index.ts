@@ -68,7 +68,7 @@ export function screenBench(): ScreenBench {
     },
     async show(path, { component = 'default', props = {}, notes = {}, settings, answers, fillsWindow } = {}) {
       const index = openIndexDatabase(':memory:')
-      world = { ...createFakeBridge({ vaultPath: VAULT, notes, settings, sql: index.getDb() }), index }
+      world = { ...createFakeBridge({ vaultPath: VAULT, notes, settings, index }), index }
       Object.assign(world.bridge, answers)
       await shown.open('screen-bench', { askBridge })
       if (fillsWindow)

@@ -57,7 +57,6 @@ export function createCallbackDb(scope: IndexScope): CallbackDb {
 
   return {
     ...observed(scope),
-    ownedBy: (owner) => observed(scope.ownedBy(owner)),
     onWrite: register(writeObservers),
     onAnyWrite: register(alwaysObservers),
     withReceiveFlag: (work) => receiving.run(true, work),

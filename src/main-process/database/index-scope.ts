@@ -3,7 +3,6 @@ import type { RunResult, SqlRow, SqlValue } from '#shared/channels/index.ts'
 import { createTransactionScope, type SqlConnection } from '#shared/database/index.ts'
 import { noteFileFailure } from './file-failures.ts'
 import { quickenFullTextStatement } from './full-text-rows.ts'
-import { createOwnerTransactions } from './owner-transactions.ts'
 import type { Connection, IndexScope } from './types.ts'
 
 type Prepared = Statement<SqlValue[]>
@@ -98,7 +97,7 @@ export function getTransactionScope(handle: Connection): IndexScope {
         noteFileFailure(handle, error)
         throw error
       })
-    scope = { ...transactions, step, ownedBy: createOwnerTransactions(transactions) }
+    scope = { ...transactions, step }
     scopes.set(handle, scope)
   }
   return scope

@@ -95,8 +95,8 @@ export function openIndexDatabase(
     /** Does nothing, since opening the index has already prepared it. */
     initDatabase: () => {},
     /**
-     * Waits for its turn in the queue. `setPreference` is for code that already has the turn; in a window's transaction
-     * it could be rolled back.
+     * Waits for its turn in the queue. `setPreference` is for code that already has the turn; in
+     * another's transaction it could be rolled back.
      */
     storePreference: (key: string, value: string) => scope.step(() => preferences.setPreference(key, value)),
     moveNotePaths: (oldPath: string, newPath: string, moveOptions?: MoveNotePathsOptions) =>

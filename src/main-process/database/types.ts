@@ -7,12 +7,6 @@ export type { Scope, Statement }
 /** The one synchronous connection to the index database. */
 export type Connection = SqliteDatabase
 
-/** A caller that sends BEGIN, statements and COMMIT as separate calls; every Page is one. */
-export interface TransactionOwner {
-  /** Runs once when the owner is gone; at once when that has happened. */
-  onGone(listener: () => void): () => void
-}
-
 /** The queue over the index database's one connection. */
 export interface IndexScope extends Scope {
   /**
@@ -22,12 +16,6 @@ export interface IndexScope extends Scope {
   step<Result>(work: () => Result): Promise<Result>
   /** Whether others wait for the step that has the turn. A long one can then end early. */
   isAwaited(): boolean
-  /**
-   * The scope as one owner sees it. Its "BEGIN" waits for the queue's exclusive turn; until its "COMMIT" or
-   * "ROLLBACK" the owner's calls run inside that transaction and everybody else waits. The transaction is rolled
-   * back when the owner is gone or stays silent for long.
-   */
-  ownedBy(owner: TransactionOwner): Scope
 }
 
 export interface WriteEvent {
@@ -44,8 +32,6 @@ export type WriteObserver = (event: WriteEvent) => void
 
 /** The index database as services get it: every successful write reaches the observers. */
 export interface CallbackDb extends Scope {
-  /** What a page sends through its data channels runs on the scope of that page (see IndexScope). */
-  ownedBy(owner: TransactionOwner): Scope
   /** Hears of every write except received ones. */
   onWrite(observer: WriteObserver): () => void
   onAnyWrite(observer: WriteObserver): () => void

@@ -49,13 +49,12 @@ const SEARCH = /^\s*SELECT\b.*\bnotes_fts\s+MATCH\b/is
 
 function registerDatabaseChannels({ channels, getDb, index, indexing }: Context) {
   // A search may take seconds, and would block all other queries, so it runs in a worker.
-  channels.handle('runtime:db:query', async (page, sql, params) => {
+  channels.handle('runtime:db:query', async (_page, sql, params) => {
     assertPageStatement(sql)
     if (SEARCH.test(sql)) return indexing.reader.query(sql, params)
-    const db = getDb().ownedBy(page)
-    if (!sql.startsWith(LONG_READ)) return db.query(sql, params)
+    if (!sql.startsWith(LONG_READ)) return getDb().query(sql, params)
     // Waits in the queue, so that earlier writes are committed.
-    await db.query('SELECT 1')
+    await getDb().query('SELECT 1')
     return indexing.longRead(sql, params)
   })
 
@@ -65,42 +64,40 @@ function registerDatabaseChannels({ channels, getDb, index, indexing }: Context)
     await shortenLog(index.getDb())
   })
 
-  channels.handle('runtime:db:run', async (page, sql, params) => {
+  channels.handle('runtime:db:run', async (_page, sql, params) => {
     assertPageStatement(sql)
     try {
-      return await getDb().ownedBy(page).run(sql, params)
+      return await getDb().run(sql, params)
     } catch (error) {
       logForeignKeyFailure(error, 'runtime:db:run', sql, params)
       throw error
     }
   })
 
-  channels.handle('runtime:db:execute', (page, sql) => {
+  channels.handle('runtime:db:execute', (_page, sql) => {
     assertPageScript(index.getDb(), sql)
-    return getDb().ownedBy(page).execute(sql)
+    return getDb().execute(sql)
   })
 
-  channels.handle('runtime:db:batch', (page, items) =>
-    getDb()
-      .ownedBy(page)
-      .transaction(async (scope) => {
-        const results = []
-        for (const { kind, sql, params } of items) {
-          if (kind === 'execute') assertPageScript(index.getDb(), sql)
-          else assertPageStatement(sql)
-          if (kind === 'query') results.push(await scope.query(sql, params))
-          else if (kind === 'execute') results.push((await scope.execute(sql), null))
-          else {
-            try {
-              results.push(await scope.run(sql, params))
-            } catch (error) {
-              logForeignKeyFailure(error, 'runtime:db:batch', sql, params)
-              throw error
-            }
+  channels.handle('runtime:db:batch', (_page, items) =>
+    getDb().transaction(async (scope) => {
+      const results = []
+      for (const { kind, sql, params } of items) {
+        if (kind === 'execute') assertPageScript(index.getDb(), sql)
+        else assertPageStatement(sql)
+        if (kind === 'query') results.push(await scope.query(sql, params))
+        else if (kind === 'execute') results.push((await scope.execute(sql), null))
+        else {
+          try {
+            results.push(await scope.run(sql, params))
+          } catch (error) {
+            logForeignKeyFailure(error, 'runtime:db:batch', sql, params)
+            throw error
           }
         }
-        return results
-      }),
+      }
+      return results
+    }),
   )
 }
 

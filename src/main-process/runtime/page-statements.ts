@@ -6,7 +6,7 @@ const NOTHING = /^(?:[\s;\uFEFF]|--[^\n]*|\/\*[^]*?(?:\*\/|$))*/
  * Reads and changes rows. All others could open or write files anywhere, or change how the index works; a limit for its
  * size, by which tests fill the disk, could not.
  */
-const ALLOWED = /^(?:SELECT|WITH|INSERT|REPLACE|UPDATE|DELETE|BEGIN|COMMIT|END|ROLLBACK|PRAGMA max_page_count)(?!\w)/i
+const ALLOWED = /^(?:SELECT|WITH|INSERT|REPLACE|UPDATE|DELETE|PRAGMA max_page_count)(?!\w)/i
 
 /** Throws for a statement that no page needs, such as ATTACH, VACUUM INTO or a PRAGMA. */
 export function assertPageStatement(sql: string): void {

@@ -2,6 +2,7 @@ import { NOT_UTF8, NOTE_LOCKED } from '#shared/notes/index.ts'
 import { forwardSlashPath, isBelow, isMarkdownNotePath, stripLockedSuffix } from '#shared/paths/index.ts'
 import { errorCode } from '#shared/result.ts'
 import type { TaskMutation, TaskMutationAnswer } from '#shared/tasks/index.ts'
+import { getTransactionScope } from '../database/index.ts'
 import { readNoteText, writeNoteText } from '../vault/note-texts/index.ts'
 import type { Context } from './context.ts'
 
@@ -9,7 +10,14 @@ const LONGEST_PATH = 4096
 const LARGEST_NOTE = 10 * 1024 * 1024
 
 /** Changes the tasks of notes for the windows. */
-export function registerTaskMutationHandler({ channels, getVaultPath }: Pick<Context, 'channels' | 'getVaultPath'>) {
+export function registerTaskMutationHandler({
+  channels,
+  getVaultPath,
+  index,
+}: Pick<Context, 'channels' | 'getVaultPath' | 'index'>) {
+  channels.handle('runtime:tasks:reconcile', (_page, notePath, tasks) =>
+    getTransactionScope(index.getDb()).step(() => index.ingestTaskLinesForNote(notePath, tasks)),
+  )
   channels.handle('runtime:tasks:mutate', (page, mutation) => {
     const vault = getVaultPath()
     return applyTaskMutation(vault, mutation, () => {

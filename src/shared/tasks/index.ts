@@ -3,7 +3,7 @@ export { matchTasksToRows } from './match-tasks.ts'
 export { planTaskReminders, type PlannedReminder } from './plan-task-reminders.ts'
 export type { TaskMutation, TaskMutationAnswer } from './task-mutation.ts'
 export { OPEN_TASKS, tasksFinishedAround, tasksOfDays, tasksOfNote, type TaskPart } from './task-parts.ts'
-export { hashTask, TASK_LINE_COLUMNS, taskLineValues, type HashedTask, type TaskLineValues } from './task-rows.ts'
+export { hashTask, TASK_LINE_COLUMNS, taskLineValues, type TaskReconcileResult } from './task-rows.ts'
 export {
   compareTaskInfos,
   dueTaskInfos,

@@ -7,6 +7,15 @@ export interface HashedTask extends ParsedNoteTask {
   contentHash: string
 }
 
+/** The rows that have changed after a note's tasks, by their ids. */
+export interface TaskReconcileResult {
+  insertedIds: string[]
+  updatedIds: string[]
+  removedIds: string[]
+  /** The same list as `removedIds`. */
+  orphanedIds: string[]
+}
+
 export const hashTask = (task: ParsedNoteTask): HashedTask => ({ ...task, contentHash: hashTaskContent(task.identity) })
 
 /** The columns of a row that follow from the task's line. */

@@ -12,7 +12,7 @@ export type AIUsage = ReturnType<typeof createAIUsage>
 
 /** Counts what was asked. The managed service counts by itself: its numbers are taken over. Nothing here throws. */
 export function createAIUsage(index: IndexDatabase) {
-  /** In its turn, or a window's transaction that is undone would take it along. */
+  /** In its turn, or another's transaction that is undone would take it along. */
   const inTurn = <Result>(work: () => Result) => getTransactionScope(index.getDb()).step(work)
 
   async function reportManagedAiFirstCall(page: Page, feature: CountedFeature): Promise<void> {

@@ -8,18 +8,11 @@ import {
   taskLineValues,
   type ActionItem,
   type ListedActionItem,
+  type TaskReconcileResult,
 } from '#shared/tasks'
 import { updateTaskInMarkdown } from '../task-checkbox.ts'
 import type { Connection } from '../types.ts'
 import { type InsertRow, inTransaction, prepareOnFirstUse } from './prepared.ts'
-
-export interface TaskReconcileResult {
-  insertedIds: string[]
-  updatedIds: string[]
-  removedIds: string[]
-  /** The same list as `removedIds`. */
-  orphanedIds: string[]
-}
 
 export type PostReconcileCallback = (notePath: string, result: TaskReconcileResult) => void
 
@@ -113,9 +106,9 @@ const REPLACED = ROW_COLUMNS.slice(ROW_COLUMNS.indexOf('note_path'))
 
 const UPDATE_FROM_LINE = `UPDATE action_items SET
   ${TASK_LINE_COLUMNS.map((column) => `${column} = @${column}`).join(', ')},
-  started_at = CASE WHEN @status = 'in_progress' THEN COALESCE(started_at, CURRENT_TIMESTAMP) ELSE started_at END,
-  completed_at = CASE WHEN @status IN ('done', 'cancelled') THEN COALESCE(completed_at, CURRENT_TIMESTAMP) END,
-  updated_at = CURRENT_TIMESTAMP
+  started_at = CASE WHEN @status = 'in_progress' THEN COALESCE(started_at, @now) ELSE started_at END,
+  completed_at = CASE WHEN @status IN ('done', 'cancelled') THEN COALESCE(completed_at, @now) END,
+  updated_at = @now
   WHERE id = @id`
 
 const UPDATE_META = `UPDATE action_items SET
@@ -181,7 +174,7 @@ export function createActionItemsRepository(connection: Connection, { isTaskExcl
           else write()
           insertedIds.push(id)
         } else if (TASK_LINE_COLUMNS.some((column) => row[column] !== values[column])) {
-          sql(UPDATE_FROM_LINE).run({ ...values, id: row.id })
+          sql(UPDATE_FROM_LINE).run({ ...values, id: row.id, now })
           updatedIds.push(row.id)
         }
       }

@@ -16,7 +16,7 @@ let fake: FakeBridge
 const download = vi.fn<(cover: { url: string; targetPath: string }) => Promise<{ success: boolean; path: string }>>()
 
 function openVault(notes: Record<string, string> = {}) {
-  fake = createFakeBridge({ vaultPath: '/v', notes, sql: index.getDb() })
+  fake = createFakeBridge({ vaultPath: '/v', notes, index })
   Object.assign(fake.bridge, { collectionsDownloadCover: download })
   vi.stubGlobal('window', Object.assign(new EventTarget(), { appBridge: fake.bridge }))
   listVault()

@@ -20,7 +20,7 @@ const today = `${folder}/2026-01-28.md`
 
 function openVault(notes: Record<string, string> = {}) {
   const inFolder = Object.fromEntries(Object.entries(notes).map(([name, text]) => [`Daily Notes - Yorv/${name}`, text]))
-  fake = createFakeBridge({ vaultPath: '/v', notes: inFolder, sql: index.getDb() })
+  fake = createFakeBridge({ vaultPath: '/v', notes: inFolder, index })
   vi.stubGlobal('window', Object.assign(new EventTarget(), { appBridge: fake.bridge }))
   appStore.setState({ ...appStore.getInitialState(), vaultPath: '/v' }, true)
 }

@@ -17,7 +17,7 @@ let fake: FakeBridge
 let updates: number
 
 function openVault(notes: Record<string, string> = {}) {
-  fake = createFakeBridge({ vaultPath: '/v', notes, sql: index.getDb() })
+  fake = createFakeBridge({ vaultPath: '/v', notes, index })
   const window = Object.assign(new EventTarget(), { appBridge: fake.bridge })
   window.addEventListener('kanban-board-updated', () => updates++)
   vi.stubGlobal('window', window)

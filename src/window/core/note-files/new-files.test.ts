@@ -60,7 +60,7 @@ test.each(creators)(
   '%s arrives just before it is created: it stays, and %s is new',
   async (arriving, created, create) => {
     const notes = { 'a.brain': 'board', 'Safe/folder.yorv-keys': '' }
-    const fake = createFakeBridge({ vaultPath, notes, sql: index.getDb() })
+    const fake = createFakeBridge({ vaultPath, notes, index })
     vi.stubGlobal('window', { appBridge: fake.bridge })
     setRuntimeVaultDir(vaultPath)
     fake.arriveBeforeWrite(`/v/${arriving}`, 'theirs')

@@ -19,7 +19,7 @@ let index: IndexDatabase
 const { db, fs } = getRuntime().adapters
 
 function openVault(notes: Record<string, string>) {
-  fake = createFakeBridge({ vaultPath: '/v', notes, sql: index.getDb() })
+  fake = createFakeBridge({ vaultPath: '/v', notes, index })
   vi.stubGlobal('window', { appBridge: fake.bridge })
   setRuntimeVaultDir('/v')
 }

@@ -21,7 +21,7 @@ const state = appStore.getState
 const paths = () => state().notes.map(({ path }) => path)
 
 async function openVault(files: Record<string, string>) {
-  fake = createFakeBridge({ vaultPath: '/v', notes: files, sql: index.getDb() })
+  fake = createFakeBridge({ vaultPath: '/v', notes: files, index })
   vi.stubGlobal('window', { appBridge: fake.bridge })
   appStore.setState({ ...initial, vaultPath: '/v' }, true)
   await notes.refreshVault()

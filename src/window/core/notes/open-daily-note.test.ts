@@ -28,7 +28,7 @@ afterEach(() => {
 })
 
 function openVault(notes: Record<string, string> = {}) {
-  const fake = createFakeBridge({ vaultPath: '/v', notes, sql: index.getDb() })
+  const fake = createFakeBridge({ vaultPath: '/v', notes, index })
   vi.stubGlobal('window', { appBridge: fake.bridge })
   const shown: string[] = []
   const state = {

@@ -27,7 +27,7 @@ const blocksOf = async (date: string) => (await planner.loadDays([date]))[0]!
 
 function openVault(days: Record<string, string>) {
   const notes = Object.fromEntries(Object.entries(days).map(([name, text]) => [`Daily Notes - Yorv/${name}.md`, text]))
-  fake = createFakeBridge({ vaultPath: '/v', notes, sql: index.getDb() })
+  fake = createFakeBridge({ vaultPath: '/v', notes, index })
   vi.stubGlobal('window', Object.assign(new EventTarget(), { appBridge: fake.bridge }))
   appStore.setState({ ...appStore.getInitialState(), vaultPath: '/v' }, true)
   appStore.getState().setNotes([...fake.files.keys()].map((path) => noteRecords.fromPath(path)))

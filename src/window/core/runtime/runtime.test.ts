@@ -1,49 +1,8 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { AppBridge } from '#shared/channels/index.ts'
+import { afterEach, expect, test, vi } from 'vitest'
 import { getRuntime } from '../context/index.ts'
-import { createRuntimeDatabase, createVaultFsDriver, type FsDriver } from './index.ts'
+import { createVaultFsDriver, type FsDriver } from './index.ts'
 
-let sent: string[]
-
-/** Statements take a moment each, and one text fails. */
-beforeEach(() => {
-  sent = []
-  const send = async (sql: string) => {
-    sent.push(sql)
-    await new Promise((resolve) => setTimeout(resolve, 1))
-    if (sql.includes('broken')) throw new Error(`near "${sql}"`)
-  }
-  const bridge: Partial<AppBridge> = {
-    runtimeDbQuery: async (sql) => (await send(sql), []),
-    runtimeDbRun: async (sql) => (await send(sql), { changes: 1, lastInsertRowid: 1 }),
-    runtimeDbExecute: send,
-  }
-  vi.stubGlobal('window', { appBridge: bridge })
-})
 afterEach(() => vi.unstubAllGlobals())
-
-test('what others send during a transaction stays out of it', async () => {
-  const db = createRuntimeDatabase()
-  const first = db.transaction(async (inner) => {
-    await inner.run('one')
-    await inner.run('broken')
-  })
-  const second = db.transaction((inner) => inner.run('two'))
-  const other = db.run('other')
-  await expect(first).rejects.toThrow('near "broken"')
-  await Promise.all([second, other])
-  expect(sent).toEqual(['BEGIN', 'one', 'broken', 'ROLLBACK', 'BEGIN', 'two', 'COMMIT', 'other'])
-})
-
-test('a transaction that waits for the outer database ends after a while', async () => {
-  vi.useFakeTimers()
-  const db = createRuntimeDatabase()
-  const done = db.transaction(() => db.run('outer'))
-  await vi.advanceTimersByTimeAsync(13_000)
-  await done
-  expect(sent).toEqual(['BEGIN', 'outer', 'COMMIT'])
-  vi.useRealTimers()
-})
 
 test('without a bridge everything can be built, and fails when it is used', async () => {
   vi.stubGlobal('window', {})

@@ -14,7 +14,7 @@ const db = createRuntimeDatabase()
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
   index = openIndexDatabase(':memory:')
-  vi.stubGlobal('window', { appBridge: createFakeBridge({ vaultPath: '/v', notes: {}, sql: index.getDb() }).bridge })
+  vi.stubGlobal('window', { appBridge: createFakeBridge({ vaultPath: '/v', notes: {}, index }).bridge })
 })
 afterEach(() => {
   index.getDb().close()

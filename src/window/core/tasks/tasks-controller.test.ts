@@ -33,7 +33,7 @@ const statuses = () => Object.fromEntries(stored().map((task) => [task.clean_tex
 
 /** Opens a vault whose notes are indexed. */
 async function openVault(notes: Record<string, string>) {
-  fake = createFakeBridge({ vaultPath: '/v', notes, sql: index.getDb() })
+  fake = createFakeBridge({ vaultPath: '/v', notes, index })
   fake.bridge.broadcastTaskChanged = async (...rows) =>
     void told.push(...(rows as ActionItem[]).map((row) => row.clean_text!))
   fake.bridge.broadcastTaskRemoved = async (...ids) => void told.push(...ids.map(() => 'gone'))

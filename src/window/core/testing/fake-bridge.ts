@@ -10,12 +10,21 @@ import {
   pathBaseName,
   pathDirName,
 } from '#shared/paths/index.ts'
+import type { ParsedNoteTask } from '#shared/markdown/index.ts'
+import type { TaskReconcileResult } from '#shared/tasks/index.ts'
 import { buildFindPattern, createFindRoom, findInText } from '#shared/search/index.ts'
 
-/** A real connection to the index database, for tests that need more than simple queries. */
-interface SqlEngine {
-  prepare(sql: string): { reader: boolean; all(...params: SqlValue[]): unknown[]; run(...params: SqlValue[]): unknown }
-  exec(sql: string): unknown
+/** The real index database, for tests that need more than simple queries. */
+interface Index {
+  getDb(): {
+    prepare(sql: string): {
+      reader: boolean
+      all(...params: SqlValue[]): unknown[]
+      run(...params: SqlValue[]): unknown
+    }
+    exec(sql: string): unknown
+  }
+  ingestTaskLinesForNote(notePath: string, tasks: ParsedNoteTask[]): TaskReconcileResult
 }
 
 export interface FakeBridge {
@@ -36,11 +45,11 @@ export interface FakeVault {
   vaultPath: string | null
   notes: Record<string, string>
   settings?: Record<string, unknown>
-  sql?: SqlEngine
+  index?: Index
 }
 
 /** The main process in memory, for tests and for the page with all components. */
-export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine }: FakeVault): FakeBridge {
+export function createFakeBridge({ vaultPath, notes, settings = {}, index }: FakeVault): FakeBridge {
   const files = new Map(Object.entries(notes).map(([path, text]) => [`${vaultPath}/${path}`, text]))
   const folders = new Set<string>()
   const arriving = new Map<string, string>()
@@ -101,27 +110,33 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
   }
 
   const asksDatabase = (sql: string, params: SqlValue[] = []): SqlRow[] => {
-    const statement = engine!.prepare(sql)
+    const statement = index!.getDb().prepare(sql)
     if (statement.reader) return statement.all(...params) as SqlRow[]
     statement.run(...params)
     return []
   }
   const database: Partial<AppBridge> = {
     runtimeDbQuery: async (sql, params) => asksDatabase(sql, params),
-    runtimeDbRun: async (sql, params = []) => engine!.prepare(sql).run(...params) as RunResult,
-    runtimeDbExecute: async (sql) => void engine!.exec(sql),
+    runtimeDbRun: async (sql, params = []) =>
+      index!
+        .getDb()
+        .prepare(sql)
+        .run(...params) as RunResult,
+    runtimeDbExecute: async (sql) => void index!.getDb().exec(sql),
+    reconcileNoteTasks: async (notePath, tasks) => index!.ingestTaskLinesForNote(notePath, tasks),
     runtimeDbBatch: async (statements) => {
-      engine!.exec('SAVEPOINT batch')
+      const engine = index!.getDb()
+      engine.exec('SAVEPOINT batch')
       try {
         const answers = statements.map(({ kind, sql, params = [] }) => {
           if (kind === 'query') return asksDatabase(sql, params)
-          if (kind === 'execute') return (engine!.exec(sql), null)
-          return engine!.prepare(sql).run(...params) as RunResult
+          if (kind === 'execute') return (engine.exec(sql), null)
+          return engine.prepare(sql).run(...params) as RunResult
         })
-        engine!.exec('RELEASE batch')
+        engine.exec('RELEASE batch')
         return answers
       } catch (error) {
-        engine!.exec('ROLLBACK TO batch; RELEASE batch')
+        engine.exec('ROLLBACK TO batch; RELEASE batch')
         throw error
       }
     },
@@ -244,7 +259,7 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
     markMarkdownFileOpenReady: () => {},
     endAIRequest: () => {},
     markDrawingQuestions: () => {},
-    ...(engine && database),
+    ...(index && database),
   }
 
   const bridge = new Proxy(members, {

@@ -28,7 +28,7 @@ async function apply(changes: Partial<TemplateChanges>) {
     'Archive/Old.md': '',
     'Templates - Yorv/Call.md': '# {{title}}',
   }
-  const fake = createFakeBridge({ vaultPath: '/v', notes, sql: index.getDb() })
+  const fake = createFakeBridge({ vaultPath: '/v', notes, index })
   vi.stubGlobal('window', { appBridge: fake.bridge })
   appStore.setState({ ...appStore.getInitialState(), vaultPath: '/v' }, true)
   await notesController.refreshVault()

@@ -47,7 +47,7 @@ test.each(['```\n', '```\n\r', 'a{\n', 'SECRET', 'eyJeeeeeee-', '\n', ' a'])(
 )
 
 test('what is captured again keeps its row, is counted and comes back from the background', async () => {
-  const { bridge } = createFakeBridge({ vaultPath: '/v', notes: {}, sql: index.getDb() })
+  const { bridge } = createFakeBridge({ vaultPath: '/v', notes: {}, index })
   const page = Object.assign(new EventTarget(), { appBridge: bridge })
   vi.stubGlobal('window', page)
   const told: string[] = []

@@ -28,7 +28,7 @@ const db = createRuntimeDatabase()
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
   index = openIndexDatabase(':memory:')
-  const { bridge } = createFakeBridge({ vaultPath: '/v', notes: {}, sql: index.getDb() })
+  const { bridge } = createFakeBridge({ vaultPath: '/v', notes: {}, index })
   bridge.lookupUrlMetadata = (url) => lookUp(url) as Promise<UrlMetadata>
   bridge.broadcastInboxCapturesChanged = async () => {}
   vi.stubGlobal('window', Object.assign(new EventTarget(), { appBridge: bridge }))

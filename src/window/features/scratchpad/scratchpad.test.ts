@@ -20,7 +20,7 @@ afterEach(() => {
 })
 
 function openScratchpad(notes: Record<string, string> = {}, vaultPath: string | null = '/v') {
-  const { bridge, files, arriveBeforeWrite } = createFakeBridge({ vaultPath: '/v', notes, sql: index.getDb() })
+  const { bridge, files, arriveBeforeWrite } = createFakeBridge({ vaultPath: '/v', notes, index })
   vi.stubGlobal('window', { appBridge: bridge })
   const store = createScratchpadStore()
   const told: string[] = []

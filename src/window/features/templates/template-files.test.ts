@@ -22,7 +22,7 @@ afterEach(() => {
 })
 
 async function openVault(notes: Record<string, string>): Promise<FakeBridge> {
-  const fake = createFakeBridge({ vaultPath: '/v', notes, sql: index.getDb() })
+  const fake = createFakeBridge({ vaultPath: '/v', notes, index })
   vi.stubGlobal('window', { appBridge: fake.bridge })
   appStore.setState({ ...appStore.getInitialState(), vaultPath: '/v' }, true)
   await notesController.refreshVault()
