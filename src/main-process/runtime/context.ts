@@ -15,7 +15,7 @@ export interface Context extends VaultServices, Pick<SyncProjections, 'renameCon
   desktop: Desktop
   windows: Windows
   getSetting: GetSetting
-  settings: Pick<SettingsStore, 'readSettingsFile' | 'changeSettings'>
+  settings: Pick<SettingsStore, 'changeSettings'>
   dataFolder: string
   getVaultPath(): string | null
   assertInsideVault(path: string, vault?: string | null): void

@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import {
   collectionAfterMove,
@@ -14,7 +15,6 @@ import type { Context } from './context.ts'
 
 export type NamedPathsContext = Pick<Context, 'getVaultPath' | 'getSetting' | 'settings' | 'index'>
 type Move = (path: string) => string
-type Undo = () => unknown
 
 /** Settings that name a folder or note by its path in the vault. */
 const PATHS = [
@@ -60,51 +60,46 @@ function withNewName(names: string, from: string, to: string): string {
 
 /**
  * Changes whatever names a renamed file or folder by its path, besides the index: settings, collections and the order of
- * boards. Returns what takes it all back. If something can't be saved, it throws and has changed nothing.
+ * boards. Never rejects, since the file has its new name by now.
  */
-export async function moveNamedPaths(context: NamedPathsContext, from: string, to: string): Promise<Undo> {
+export async function moveNamedPaths(context: NamedPathsContext, from: string, to: string): Promise<void> {
   const vault = forwardSlashPath(context.getVaultPath() ?? '')
   const old = pathBelow(from, vault)
   const next = pathBelow(to, vault)
-  if (!vault || old === null || next === null) return () => {}
+  if (!vault || old === null || next === null) return
   const isFolder = statSync(to, { throwIfNoEntry: false })?.isDirectory() ?? false
-  const undo: Undo[] = []
-  const takeBack = async () => {
-    for (const step of undo.splice(0).toReversed()) await step()
-  }
-  try {
-    moveBoardOrder(join(vault, BOARD_ORDER), isFolder ? [old, next] : [`${old}.json`, `${next}.json`], undo)
-    if (isFolder) await moveCollections(join(vault, COLLECTIONS), old, next, undo)
-    await moveInSettings(context, old, next, isFolder, undo)
-  } catch (error) {
-    await takeBack()
-    throw error
-  }
-  return takeBack
+  const collections = isFolder ? await findCollections(join(vault, COLLECTIONS)) : []
+  for (const step of [
+    async () => isFolder && renameInSyncExclusions(context.index, old, next),
+    async () => moveBoardOrder(join(vault, BOARD_ORDER), isFolder ? [old, next] : [`${old}.json`, `${next}.json`]),
+    ...collections.map((path) => () => moveCollection(path, old, next)),
+    () => moveInSettings(context, old, next, isFolder),
+  ])
+    await step().catch((error) => console.error('[files] a new name could not be taken over everywhere:', error))
 }
 
-function moveBoardOrder(folder: string, [old, next]: [string, string], undo: Undo[]): void {
+async function renameInSyncExclusions(index: NamedPathsContext['index'], old: string, next: string): Promise<void> {
+  const excluded = index.getPreference(EXCLUDED_FROM_SYNC)
+  const renamed = excluded && withNewName(excluded, old, next)
+  if (renamed && renamed !== excluded) await index.storePreference(EXCLUDED_FROM_SYNC, renamed)
+}
+
+function moveBoardOrder(folder: string, [old, next]: [string, string]): void {
   const [from, to] = [join(folder, old), join(folder, next)]
   if (!existsSync(from)) return
   // What is there belonged to a note that has gone.
   if (from.toLowerCase() !== to.toLowerCase()) rmSync(to, { recursive: true, force: true })
   mkdirSync(dirname(to), { recursive: true })
   renameSync(from, to)
-  undo.push(() => renameSync(to, from))
 }
 
-async function moveCollections(folder: string, old: string, next: string, undo: Undo[]): Promise<void> {
-  if (!existsSync(folder)) return
-  for (const name of readdirSync(folder)) {
-    if (!/\.json$/i.test(name)) continue
-    const path = join(folder, name)
-    const text = await files.readFile(path)
-    const collection = readCollection(text)
-    const moved = collection && collectionAfterMove(collection, old, next)
-    if (moved === collection) continue
-    await files.writeFile(path, `${JSON.stringify(moved, null, 2)}\n`)
-    undo.push(() => files.writeFile(path, text))
-  }
+const findCollections = async (folder: string): Promise<string[]> =>
+  (await readdir(folder).catch(() => [])).filter((name) => /\.json$/i.test(name)).map((name) => join(folder, name))
+
+async function moveCollection(path: string, old: string, next: string): Promise<void> {
+  const collection = readCollection(await files.readFile(path))
+  const moved = collection && collectionAfterMove(collection, old, next)
+  if (moved !== collection) await files.writeFile(path, `${JSON.stringify(moved, null, 2)}\n`)
 }
 
 function readCollection(text: string): { folder: string } | null {
@@ -117,11 +112,10 @@ function readCollection(text: string): { folder: string } | null {
 }
 
 async function moveInSettings(
-  { settings, getSetting, index, getVaultPath }: NamedPathsContext,
+  { settings, getSetting, getVaultPath }: NamedPathsContext,
   old: string,
   next: string,
   isFolder: boolean,
-  undo: Undo[],
 ): Promise<void> {
   const vault = forwardSlashPath(getVaultPath()!)
   const move: Move = (path) => {
@@ -135,15 +129,5 @@ async function moveInSettings(
   for (const key of PATH_LISTS) changes[key] = moveInList(getSetting(key), move)
   if (isFolder) changes[EXCLUDED_FROM_TASKS] = withNewName(getSetting(EXCLUDED_FROM_TASKS), old, next)
   for (const key of Object.keys(changes)) if (changes[key] === getSetting(key as SettingKey)) delete changes[key]
-  if (Object.keys(changes).length > 0) {
-    const stored = settings.readSettingsFile()
-    const before = Object.fromEntries(Object.keys(changes).map((key) => [key, stored[key]]))
-    await settings.changeSettings(changes)
-    undo.push(() => settings.changeSettings(before))
-  }
-  const excluded = index.getPreference(EXCLUDED_FROM_SYNC)
-  const renamed = excluded && isFolder ? withNewName(excluded, old, next) : excluded
-  if (!excluded || !renamed || renamed === excluded) return
-  await index.storePreference(EXCLUDED_FROM_SYNC, renamed)
-  undo.push(() => index.storePreference(EXCLUDED_FROM_SYNC, excluded))
+  if (Object.keys(changes).length > 0) await settings.changeSettings(changes)
 }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Keystore } from '#desktop/types.ts'
@@ -131,16 +131,17 @@ test('whatever names a folder by its path follows it, also below another one', a
   expect([named()[1], vaultFiles()['.yorv/kanban-order/b.md.json']]).toEqual(['b.md', 'order'])
 })
 
-test('a rename that fails leaves everything as it was', async () => {
+test('a rename that the index refuses leaves everything as it was; a name that can’t be taken over stops none', async () => {
   await nameOld()
   const before = [named(), vaultFiles(), statuses()]
   const fail = () => Promise.reject(new Error('disk full'))
   await expect(rename('Old', 'New', { moveNotePaths: fail })).rejects.toThrow('disk full')
-  // The last of what is changed.
-  const storePreference = (key: string, value: string) =>
-    key === 'sync.excludedFolders' && value !== 'Old' ? fail() : index.storePreference(key, value)
-  await expect(rename('Old', 'New', { storePreference })).rejects.toThrow('disk full')
   expect([named(), vaultFiles(), statuses()]).toEqual(before)
+  vi.spyOn(console, 'error').mockReturnValue()
+  rmSync(at('.yorv/collections/films.json'))
+  mkdirSync(at('.yorv/collections/films.json'))
+  await rename('Old', 'New')
+  expect([named()[1], named()[4], statuses()]).toEqual(['New/a.md', 'Old, New', [[at('New/a.md'), 'idle']]])
 })
 
 test('cards keep their files after several moves, also on a board that can’t be saved at first', async () => {

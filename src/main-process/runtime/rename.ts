@@ -6,8 +6,8 @@ import { moveInnerDisks, type FileApi } from '../vault/files/index.ts'
 import { DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames, isHiddenName } from '../vault/ignored-paths.ts'
 import { moveKnownFolders } from '../vault/note-texts/index.ts'
 import type { Context } from './context.ts'
-import { followMove } from './follow-move.ts'
-import type { NamedPathsContext } from './named-paths.ts'
+import { followMoveOnMaps } from './moved-on-maps.ts'
+import { moveNamedPaths, type NamedPathsContext } from './named-paths.ts'
 import { beginRename } from './unfinished-renames.ts'
 
 /** Once a path has settled, the watcher reports it within this time. */
@@ -20,6 +20,12 @@ export function watchOldPathAgain(
 ): void {
   const wait = getSetting('advanced.fileWatcherDelay', 300) + REPORTED_WITHIN
   setTimeout(() => pendingRenames.delete(path), wait).unref()
+}
+
+/** Gives a moved file or folder its new path wherever else than in the index it is named. Never rejects. */
+export async function followMove(context: NamedPathsContext, from: string, to: string): Promise<void> {
+  await moveNamedPaths(context, from, to)
+  followMoveOnMaps(context, from, to)
 }
 
 const targetExists = () => errorWithCode('EEXIST', 'Rename target already exists.')
@@ -58,11 +64,12 @@ export async function renameInVault(
       const isFolder = async () => (await moving.stat(from)).isDirectory
       await withRenameIntent(getDb(), { vault: getVaultPath(), from, to, isFolder }, () => moveFiles(moving))
       try {
-        await followMove(context, from, to, () => index.moveNotePaths(from, to))
+        await index.moveNotePaths(from, to)
       } catch (error) {
         await moving.rename(to, from)
         throw error
       }
+      await followMove(context, from, to)
     }
     const endRename = await beginRename(index, from, to)
     try {
