@@ -28,7 +28,8 @@ export function registerRuntimeBridge(context: Context) {
   registerNotesRefresh(context)
   registerDatabaseChannels(context)
   registerFileChannels(context)
-  const { sealBeforeLeaving } = registerVaultFileHandlers(context)
+  const vaultFiles = registerVaultFileHandlers(context)
+  const sealBeforeLeaving = () => followMovesOnMaps(context).then(vaultFiles.sealBeforeLeaving)
 
   const { channels, pages } = context
   channels.handle('runtime:broadcast-task-changed', (page, ...tasks) => {
@@ -41,7 +42,10 @@ export function registerRuntimeBridge(context: Context) {
   channels.handle('runtime:broadcast-inbox-captures-changed', (page) =>
     pages.broadcastExcept(page, 'inbox-captures-changed'),
   )
-  return { sealBeforeLeaving, stop: { 'unlocked folders': () => sealBeforeLeaving().then(endTurns) } }
+  return {
+    sealBeforeLeaving,
+    stop: { 'unlocked folders': () => sealBeforeLeaving().then(endTurns) },
+  }
 }
 
 const SEARCH = /^\s*SELECT\b.*\bnotes_fts\s+MATCH\b/is

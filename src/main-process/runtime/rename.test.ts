@@ -164,7 +164,7 @@ test('cards keep their files after several moves, also on a board that can’t b
     protection: createProtectionSessions(files, () => vault),
     saveEditors: async (path) => {
       read.push(path)
-      if (isStuck && path === at('Out.brain')) throw new Error('not saved')
+      if (isStuck && path.includes('Out')) throw new Error('not saved')
     },
     noteChanged() {},
     noteMoved() {},
@@ -181,9 +181,11 @@ test('cards keep their files after several moves, also on a board that can’t b
     boardOf(...paths('Last')),
     boardOf(...paths('Old')),
   ])
+  await rename('Out.brain', 'Out there.brain')
+  await followMovesOnMaps(given)
   isStuck = false
   await followMovesOnMaps(given)
-  expect(vaultFiles()['Out.brain']).toBe(boardOf(...paths('Last')))
+  expect(vaultFiles()['Out there.brain']).toBe(boardOf(...paths('Last')))
 })
 
 test('a card that is named after its file gets the new name', async () => {
