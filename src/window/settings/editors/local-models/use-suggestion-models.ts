@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { trackEvent } from '#core/telemetry/track-event.ts'
 import type { LocalSuggestionModelStatus, SuggestionTier } from '#shared/channels/local-models.ts'
+import type { IpcResult } from '#shared/result.ts'
 import { describeLocalModelError } from './describe-local-model-error.ts'
 import { announceSuggestionModelChange } from './model-changes.ts'
 import { LOCAL_SUGGESTION_MODELS } from './model-tiers.ts'
@@ -16,10 +17,10 @@ interface Progress {
   percent: number
 }
 
-const missing = (what: string) => Promise.reject(new Error(`No handler registered for local suggestion ${what}`))
+const missing = () => Promise.reject(new Error('No handler registered for local suggestions'))
 
 async function askStatus(): Promise<LocalSuggestionModelStatus> {
-  const answer = await (findAppBridge()?.localSuggestionModelStatus?.() ?? missing('status'))
+  const answer = await (findAppBridge()?.localSuggestionModelStatus?.() ?? missing())
   if (!answer.success) throw new Error(answer.error)
   return answer
 }
@@ -69,27 +70,33 @@ export function useSuggestionModels(onEnabledChange: (enabled: boolean) => void)
     return () => clearInterval(poll)
   }, [isStartedElsewhere, refresh])
 
+  /** Returns whether the main process has done what it was asked for. If not, a message says why. */
+  async function succeeds(answer: Promise<IpcResult> | undefined, fallback: string): Promise<boolean> {
+    setMessage('')
+    try {
+      const { success, error } = await (answer ?? missing())
+      if (success) announceSuggestionModelChange()
+      else setMessage(error || fallback)
+      return success
+    } catch (error) {
+      setMessage(describeLocalModelError(error, fallback))
+      return false
+    }
+  }
+
   async function download(tier: SuggestionTier) {
     const { telemetryId: model, sizeBytes } = LOCAL_SUGGESTION_MODELS[tier]
     const start = Date.now()
     wasPaused.current = false
     setBusyTier(tier)
-    setMessage('')
     setProgress({ tier, file: 'Preparing model...', percent: 0 })
     setStatus((now) => now && { ...now, downloadingTier: tier })
     trackEvent('local_suggestion_model_download_started', { tier, model })
-    const failed = 'Model download failed.'
-    try {
-      const answer = await (findAppBridge()?.localSuggestionModelDownload?.({ tier }) ?? missing('download'))
-      if (answer.success) {
-        announceSuggestionModelChange()
-        onEnabledChange(true)
-        const seconds = Math.round((Date.now() - start) / 1000)
-        trackEvent('local_suggestion_model_downloaded', { tier, model, size_bytes: sizeBytes, seconds })
-      } else setMessage(wasPaused.current ? paused : answer.error || failed)
-    } catch (error) {
-      setMessage(wasPaused.current ? paused : describeLocalModelError(error, failed))
-    }
+    if (await succeeds(findAppBridge()?.localSuggestionModelDownload?.({ tier }), 'Model download failed.')) {
+      onEnabledChange(true)
+      const seconds = Math.round((Date.now() - start) / 1000)
+      trackEvent('local_suggestion_model_downloaded', { tier, model, size_bytes: sizeBytes, seconds })
+    } else if (wasPaused.current) setMessage(paused)
     setBusyTier(null)
     setProgress(null)
     await refresh()
@@ -97,13 +104,9 @@ export function useSuggestionModels(onEnabledChange: (enabled: boolean) => void)
 
   async function pause() {
     wasPaused.current = true
-    try {
-      await (findAppBridge()?.localSuggestionModelCancel?.() ?? missing('cancel'))
+    if (await succeeds(findAppBridge()?.localSuggestionModelCancel?.(), 'Model download could not be paused.')) {
       setProgress(null)
-      announceSuggestionModelChange()
       setMessage(paused)
-    } catch (error) {
-      setMessage(describeLocalModelError(error, 'Model download could not be paused.'))
     }
     setBusyTier(null)
     await refresh()
@@ -112,60 +115,25 @@ export function useSuggestionModels(onEnabledChange: (enabled: boolean) => void)
   async function select(tier: SuggestionTier) {
     if (status?.selectedTier === tier) return
     setBusyTier(tier)
-    setMessage('')
-    const failed = 'Model could not be selected.'
-    try {
-      const answer = await (findAppBridge()?.localSuggestionModelSelect?.({ tier }) ?? missing('selection'))
-      if (answer.success) {
-        announceSuggestionModelChange()
-        trackEvent('local_suggestion_model_selected', { tier, model: LOCAL_SUGGESTION_MODELS[tier].telemetryId })
-      } else setMessage(answer.error || failed)
-    } catch (error) {
-      setMessage(describeLocalModelError(error, failed))
-    }
+    if (await succeeds(findAppBridge()?.localSuggestionModelSelect?.({ tier }), 'Model could not be selected.'))
+      trackEvent('local_suggestion_model_selected', { tier, model: LOCAL_SUGGESTION_MODELS[tier].telemetryId })
     setBusyTier(null)
     await refresh()
   }
 
   async function removeAll() {
     setRemoving(true)
-    setMessage('')
-    const failed = 'Models could not be removed.'
-    try {
-      const answer = await (findAppBridge()?.localSuggestionModelDelete?.() ?? missing('delete'))
-      if (answer.success) {
-        onEnabledChange(false)
-        announceSuggestionModelChange()
-        setStatus(
-          (now) =>
-            now && {
-              ...now,
-              state: 'not-downloaded',
-              selectedTier: null,
-              downloadingTier: null,
-              models: now.models.map((model) => ({ ...model, installed: false })),
-            },
-        )
-        setProgress(null)
-        trackEvent('local_suggestion_model_removed')
-      } else setMessage(answer.error || failed)
-    } catch (error) {
-      setMessage(describeLocalModelError(error, failed))
+    if (await succeeds(findAppBridge()?.localSuggestionModelDelete?.(), 'Models could not be removed.')) {
+      onEnabledChange(false)
+      trackEvent('local_suggestion_model_removed')
     }
+    await refresh()
     setRemoving(false)
   }
 
   async function downloadHardwareSupport() {
     setHardwarePercent(0)
-    setMessage('')
-    const failed = 'Hardware support could not be downloaded.'
-    try {
-      const answer = await findAppBridge()?.localSuggestionRuntimeDownload?.()
-      if (answer?.success) announceSuggestionModelChange()
-      else setMessage(describeLocalModelError(answer?.error, failed))
-    } catch (error) {
-      setMessage(describeLocalModelError(error, failed))
-    }
+    await succeeds(findAppBridge()?.localSuggestionRuntimeDownload?.(), 'Hardware support could not be downloaded.')
     setHardwarePercent(null)
     await refresh()
   }
