@@ -61,10 +61,10 @@ function registerDatabaseChannels({ channels, getDb, index, indexing }: Context)
     return indexing.longRead(sql, params)
   })
 
-  channels.handle('runtime:give-memory-back', () => giveMemoryBack(index.getDb()))
   channels.handle('runtime:tidy-index', async () => {
     await writeFileAnewIfWanted(index.getDb())
     await shortenLog(index.getDb())
+    await giveMemoryBack(index.getDb())
   })
 
   channels.handle('runtime:db:run', async (_page, sql, params) => {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { appStore } from '#core/workspace/index.ts'
 import { createMarkdownQueue, OpenExternalMarkdownService } from './external-markdown.ts'
-import { giveMemoryBack } from './when-unused.ts'
+import { tidyWhenUnused } from './when-unused.ts'
 import { createSessionSaveScheduler } from './session-autosave.ts'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -82,40 +82,18 @@ test('a burst of changed tabs is written once, and a stopped save not at all', a
   expect(saved).toHaveLength(1)
 })
 
-test('garbage is collected soon after much work or in a hidden window, late in an idle one, and never under the hands of a writer', () => {
-  const page = Object.assign(new EventTarget(), { hidden: false })
+test('memory is given back once nobody uses the window, and never under the hands of a writer', () => {
+  const page = new EventTarget()
   const gc = vi.fn()
-  const bridge = { giveMemoryBack: vi.fn(async () => {}), onIndexingComplete: vi.fn() }
+  const tidyIndex = vi.fn(async () => {})
   vi.stubGlobal('addEventListener', page.addEventListener.bind(page))
-  vi.stubGlobal('document', page)
-  vi.stubGlobal('window', { gc, appBridge: bridge })
-  const write = (every: number) => {
-    for (let count = 0; count < 20; count++) {
-      vi.advanceTimersByTime(every)
-      page.dispatchEvent(new Event('keydown'))
-    }
+  vi.stubGlobal('window', { gc, appBridge: { tidyIndex } })
+  tidyWhenUnused()
+  for (let count = 0; count < 20; count++) {
+    vi.advanceTimersByTime(50_000)
+    page.dispatchEvent(new Event('keydown'))
   }
-  const indexed = (many: boolean) => bridge.onIndexingComplete.mock.calls[0]![0]({ many })
-  giveMemoryBack()
-  const collected = [
-    () => write(15_000),
-    () => vi.advanceTimersByTime(30_000),
-    () => write(100_000),
-    () => indexed(false),
-    () => vi.advanceTimersByTime(30_000),
-    () => indexed(true),
-    () => vi.advanceTimersByTime(30_000),
-    () => write(100_000),
-    () => vi.advanceTimersByTime(10 * 60_000),
-    () => {
-      page.hidden = true
-      page.dispatchEvent(new Event('visibilitychange'))
-      vi.advanceTimersByTime(15_000)
-    },
-  ].map((pass) => {
-    pass()
-    return gc.mock.calls.length
-  })
-  expect(collected).toEqual([0, 1, 1, 1, 1, 1, 2, 2, 3, 4])
-  expect(bridge.giveMemoryBack).toHaveBeenCalledTimes(4)
+  expect(gc).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(10 * 60_000)
+  expect([gc.mock.calls.length, tidyIndex.mock.calls.length]).toEqual([1, 1])
 })
