@@ -85,7 +85,7 @@ test('what is typed follows a note whose folder another program has renamed', as
   expect(await readdir(yorv.vault)).not.toContain('Work')
 })
 
-test('a command whose output goes to a note keeps adding to it while the user writes there', async () => {
+test('a command whose output goes to a note goes on in a copy once the user writes there', async () => {
   yorv = await Driver.start({ notes: { 'Log.md': 'old\n' } })
   await open('Log', 'old')
   const log = openSync(join(yorv.vault, 'Log.md'), 'a')
@@ -98,8 +98,8 @@ test('a command whose output goes to a note keeps adding to it while the user wr
   } finally {
     closeSync(log)
   }
-  await yorv.page.locator('.cm-line', { hasText: 'three line' }).waitFor()
-  expect(await yorv.read('Log.md')).toBe('one two three old\none line\ntwo line\nthree line\n')
+  expect(await yorv.read('Log.md')).toBe('one two three old\n')
+  expect(await yorv.read('Log (other program).md')).toBe('old\none line\ntwo line\nthree line\n')
 })
 
 test('a vault that is gone is not made anew, and gets the text once it is back', async () => {
