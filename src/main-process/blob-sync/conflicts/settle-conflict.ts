@@ -49,12 +49,11 @@ export async function settleConflict(
 ): Promise<boolean> {
   const file = await openConflict(context, conflict)
   const { path, blobId, local, remote } = file
-  const { isUnproven = false } = conflict
-  if (!local) return !isUnproven && publishRemote(context, file, log)
+  if (!local) return publishRemote(context, file, log)
   if (local.hash === remote.hash) {
     // The answer to an upload was lost, or both sides made the same change.
     await context.db.transaction(async (scope) => {
-      await upsertSyncStateRow(scope, rowOf(context, file, remote.hash, isUnproven ? 'pending_upload' : 'synced'))
+      await upsertSyncStateRow(scope, rowOf(context, file, remote.hash, 'synced'))
       await clearSyncQueuePath(scope, path, context.vaultId)
     })
     return true
@@ -69,14 +68,13 @@ export async function settleConflict(
   const keys = isProtectionManifestPath(path) ? mergeFolderKeys(local.content, remote.content) : null
   if (keys) return keys === remote.content ? publishRemote(context, file, log) : publishMerged(context, file, keys, log)
 
-  const merged = context.keepBoth || isUnproven ? null : mergeVersions(file, local, conflict.protectedText)
+  const merged = context.keepBoth ? null : mergeVersions(file, local, conflict.protectedText)
   if (merged)
     return publishMerged(context, file, merged, log, conflict.protectedText === undefined ? 'auto_merge' : 'new_words')
 
   const isText = isSyncTextFile(path) && [local, remote].every(({ content }) => decodeSyncText(content) !== null)
   const keepsLocal =
-    isUnproven ||
-    (!isText && !context.keepBoth && (await isNewerThan(context, file, conflict.metadata?.modifiedAt ?? 0)))
+    !isText && !context.keepBoth && (await isNewerThan(context, file, conflict.metadata?.modifiedAt ?? 0))
   const copy = await createConflictCopy(context, {
     originalPath: path,
     content: (keepsLocal ? remote : local).content,
@@ -86,13 +84,11 @@ export async function settleConflict(
   if (copy.isNew) log.localFileChanges.push({ path: copy.path, action: 'added', source: 'conflict_copy' })
   if (keepsLocal) {
     const row = rowOf(context, file, local.hash, 'pending_upload')
-    // What was written here does not build on that content.
-    if (isUnproven) row.ancestor_content = file.row?.ancestor_content ?? null
     await orRequireRecovery(LOCAL_NOT_COMMITTED, () => upsertSyncStateRow(context.db, row))
   } else if (!(await publishRemote(context, file, log))) return false
 
   const newCopy = keepsLocal
-    ? { reason: isUnproven ? 'damaged_metadata' : 'binary_local_newer', action: 'remote_conflict_copy_local_original' }
+    ? { reason: 'binary_local_newer', action: 'remote_conflict_copy_local_original' }
     : {
         reason: isText ? 'unsafe_text_conflict' : 'canonical_remote_newer',
         action: 'local_conflict_copy_remote_original',

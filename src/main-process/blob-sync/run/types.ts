@@ -203,8 +203,6 @@ export interface PlannedConflict {
   /** Set for a file that is new to this vault. Other files are downloaded when the conflict is resolved. */
   remoteContent?: RemoteContent
   wrappedDek?: Uint8Array | null
-  /** The service has damaged the metadata. The content may be an older one, so nothing here gives way to it. */
-  isUnproven?: true
   /** The last common text of a note that another device has protected since: its words must not stay readable. */
   protectedText?: string
 }
