@@ -7,8 +7,8 @@ import { ADVANCE_APPLIED, assertRun, inRun } from './control.ts'
 import { type ItemFingerprints, itemSummary } from './item-fingerprints.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
-import type { ApplyIntentRow, ApplyObservationRow } from './rows.ts'
-import { deserialize, serialize } from './stored-capture.ts'
+import type { ApplyIntentRow } from './rows.ts'
+import { serialize } from './stored-capture.ts'
 
 /** Which version becomes the local one. The received version always becomes the item's base. */
 export type CommitMode = 'adopt' | 'merge' | 'keep_local'
@@ -174,16 +174,3 @@ export async function preserveApplyObservation(
     )
   })
 }
-
-export const applyObservations = (
-  journal: JournalContext,
-  run: RunToken,
-  id: string,
-): Promise<{ location: ObservationLocation; capture: ItemCapture }[]> =>
-  inRun(journal, run, async (tx) => {
-    const rows = await tx.query<ApplyObservationRow>(
-      'SELECT * FROM sf_apply_observations WHERE intent_id=? ORDER BY location, fingerprint',
-      [id],
-    )
-    return rows.map(({ location, capture_json }) => ({ location, capture: deserialize(journal, capture_json) }))
-  })

@@ -113,7 +113,6 @@ test.each([
   expect(await journal.status()).toMatchObject({ attention: 1, conflicts: 0, blockedReason, localPending: 1 })
   await journal.retryRecoverableRejections(run)
   expect(await journal.outgoing(run)).toEqual(isRetried ? [note] : [])
-  if (!isRetried) await expect(journal.retryRejected(run, note)).rejects.toThrow('reconciliation-required')
 })
 
 test.each(['before', 'after'])('a file renamed %s its path is refused is sent again', async (when) => {
@@ -161,7 +160,7 @@ test('content that the service lost is found in the history', async () => {
   expect(text(await journal.ciphertextForRepair(run, change))).toBe('one')
   handle.exec("UPDATE sf_versions SET ciphertext_base64='' WHERE generation=1")
   // The journal caches what it has read until its next write.
-  await journal.observeHead(run, 1)
+  await journal.capture(note, 'file', fileCapture('three'))
   expect(await journal.ciphertextForRepair(run, change)).toBeNull()
   await expect(journal.ciphertextForRepair(run, { ...change, ciphertextBytes: 0 })).rejects.toThrow('invalid-repair')
 })

@@ -347,15 +347,6 @@ export const acknowledge = (
     return receipts
   })
 
-export const retryRejected = (journal: JournalContext, token: RunToken, itemId: string): Promise<void> =>
-  inRun(journal, token, async (tx) => {
-    const { changes } = await tx.run(
-      `UPDATE sf_items SET attention=NULL WHERE item_id=? AND attention IN (${RETRIED_LIST})`,
-      [itemId],
-    )
-    assertJournal(changes === 1, 'reconciliation-required')
-  })
-
 export const retryRecoverableRejections = (journal: JournalContext, token: RunToken): Promise<void> =>
   inRun(journal, token, async (tx) => {
     await tx.run(`UPDATE sf_items SET attention=NULL WHERE attention IN (${RETRIED_LIST})`)

@@ -37,8 +37,6 @@ test('pages are stored in order, once, and unchanged', async () => {
   }
   await journal.receive(run, 2, 100, pageOf([put(3, 1, 1)]))
   expect(await journal.status()).toMatchObject({ received: 3, observed: 4 })
-  await journal.observeHead(run, 9)
-  expect(await journal.status()).toMatchObject({ observed: 9 })
 })
 
 function checkpointOf(...changes: SyncChange[]): CheckpointItem[] {

@@ -139,11 +139,6 @@ export async function checkLastReceived(journal: JournalContext, token: RunToken
   assertJournal(!known || known.operation_id === last?.operationId, 'contradictory-page')
 }
 
-export async function observeHead(journal: JournalContext, token: RunToken, head: number): Promise<void> {
-  assertJournal(isIntegerIn(head, 0), 'invalid-head')
-  await inRun(journal, token, (tx) => tx.run('UPDATE sf_control SET observed_head=max(observed_head,?)', [head]))
-}
-
 /** The changes that wait to be applied, in the order of their revisions. */
 export async function inbox(journal: JournalContext, token: RunToken, limit = 100): Promise<SyncChange[]> {
   assertJournal(isIntegerIn(limit, 1, 100), 'invalid-limit')

@@ -92,7 +92,6 @@ test('a folder is connected to a new cloud vault', async () => {
   expect(await journal.setup()).toBeNull()
   await approve(journal, plan, texts)
   expect(await journal.setup()).toEqual({ plan, state: 'prepared', remote: null })
-  expect(await journal.setupPreimage(plan.files[1]!.itemId)).toEqual(fileCapture('two', '/2.md'))
   await expect(journal.beginRun()).rejects.toThrow('binding-not-active')
   await expect(journal.beginSetupPreparation(plan)).rejects.toThrow('setup-requires-empty-paused-journal')
 

@@ -1,15 +1,13 @@
 import type { Scope } from '#shared/database/index.ts'
 import { JOURNAL_TABLES } from '#shared/sync/journal-schema.ts'
-import type { ItemCapture } from '../codecs/item-capture.ts'
 import { parseVaultCreation, type VaultCreation } from '../protocol/index.ts'
 import { assertPlanBinding, parseSetupPlanText, revalidateSetupPlan, type SetupPlan } from '../setup/index.ts'
 import type { StageHandle } from './capture-staging.ts'
-import { captureIn, captureStagedIn, version } from './captures.ts'
+import { captureIn, captureStagedIn } from './captures.ts'
 import { changeRuns, control, nextRunGeneration } from './control.ts'
 import type { JournalContext } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
 import type { ControlRow } from './rows.ts'
-import { captureFromRow } from './stored-capture.ts'
 
 export interface StoredSetup {
   /** The approval in force. */
@@ -180,16 +178,6 @@ export const setup = (journal: JournalContext): Promise<StoredSetup | null> =>
     assertJournal(remote || !needsReceipt, 'damaged-setup')
     return { plan, state, remote }
   })
-
-/** The local file of the plan as the setup first captured it. */
-export async function setupPreimage(journal: JournalContext, itemId: string): Promise<ItemCapture> {
-  const stored = await setup(journal)
-  assertJournal(
-    stored?.plan.files.some((file) => file.itemId === itemId),
-    'setup-preimage-not-found',
-  )
-  return captureFromRow(journal, await version(journal.db, itemId, 1))
-}
 
 /** Keeps the receipt of the cloud vault that was created for the binding. There is only ever one. */
 export const rememberSetupRemote = (journal: JournalContext, answer: unknown): Promise<VaultCreation> =>

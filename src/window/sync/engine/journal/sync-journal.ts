@@ -5,7 +5,6 @@ import { activateSetup } from './activate-setup.ts'
 import { contestedDeletions, settleAgreedDeletions } from './agreed-deletions.ts'
 import { applyIntent, prepareApply } from './apply-intents.ts'
 import {
-  applyObservations,
   assertApply,
   commitApply,
   keepOver,
@@ -33,7 +32,6 @@ import {
   refusedItem,
   retryOccupiedPaths,
   retryRecoverableRejections,
-  retryRejected,
 } from './outgoing.ts'
 import {
   adoptPathIdentity,
@@ -43,7 +41,7 @@ import {
   unpublishedAtPath,
 } from './path-identity.ts'
 import { sendOverDamaged, skipDamaged } from './damaged-versions.ts'
-import { checkLastReceived, hasIncomingAncestor, inbox, observeHead, receive } from './receiving.ts'
+import { checkLastReceived, hasIncomingAncestor, inbox, receive } from './receiving.ts'
 import { commitNewFiles, type NewFilePlace, newFiles, prepareNewFiles } from './new-files.ts'
 import {
   incoming,
@@ -63,14 +61,7 @@ import {
 } from './resolutions.ts'
 import { StageWriter } from './stage-writer.ts'
 import { compactHistory, dueRecoveryArtifacts, recoveredPaths, recoveryArtifactsRemoved } from './retention.ts'
-import {
-  beginSetupPreparation,
-  prepareSetup,
-  rememberSetupRemote,
-  setup,
-  setupPreimage,
-  stagedSetupPlan,
-} from './setup.ts'
+import { beginSetupPreparation, prepareSetup, rememberSetupRemote, setup, stagedSetupPlan } from './setup.ts'
 import { reviewCapture } from './review-captures.ts'
 import { resolutionsMetadataForCase, reviewMetadata, reviews, reviewToken, reviewUnstaged } from './review-cases.ts'
 import { postpone, status } from './status.ts'
@@ -98,7 +89,6 @@ function functionsOf(journal: JournalContext) {
     stagedSetupPlan: of(stagedSetupPlan),
     beginSetupPreparation: of(beginSetupPreparation),
     prepareSetup: of(prepareSetup),
-    setupPreimage: of(setupPreimage),
     rememberSetupRemote: of(rememberSetupRemote),
     activateSetup: of(activateSetup),
 
@@ -112,7 +102,6 @@ function functionsOf(journal: JournalContext) {
     receive: of(receive),
     checkLastReceived: of(checkLastReceived),
     receiveCheckpoint: of(receiveCheckpoint),
-    observeHead: of(observeHead),
     inbox: of(inbox),
     hasIncomingAncestor: of(hasIncomingAncestor),
 
@@ -120,7 +109,6 @@ function functionsOf(journal: JournalContext) {
     prepare: of(prepare),
     pending: of(pending),
     acknowledge: of(acknowledge),
-    retryRejected: of(retryRejected),
     retryOccupiedPaths: of(retryOccupiedPaths),
     refusedItem: of(refusedItem),
     retryRecoverableRejections: of(retryRecoverableRejections),
@@ -163,7 +151,6 @@ function functionsOf(journal: JournalContext) {
     requireApplyReview: of(requireApplyReview),
     withdrawApply: of(withdrawApply),
     preserveApplyObservation: of(preserveApplyObservation),
-    applyObservations: of(applyObservations),
     settleAgreedDeletions: of(settleAgreedDeletions),
     contestedDeletions: of(contestedDeletions),
 
