@@ -63,7 +63,6 @@ export async function testDevice() {
     if (handle.inTransaction) handle.exec('ROLLBACK')
     const { db } = journalDatabase(handle, ({ kind }) => effect(kind === 'commit'))
     const journal = await SyncJournal.open(db, testBinding, ENGINE_LIMITS)
-    const port = notes()
     const reconciler = new Reconciler({
       journal,
       codec,
@@ -71,7 +70,8 @@ export async function testDevice() {
       newId,
       transport: { download: async ({ revision }) => contents.get(revision)!.ciphertext.slice() },
       withFiles: (job) => job(memoryFiles(ROOT, files, effect)),
-      openNotes: () => port,
+      notes: notes(),
+      beforeApply: async () => {},
       folders: new RenamedFolders(),
       mustSeek: () => false,
       onResolved() {},

@@ -42,7 +42,7 @@ export interface FileApplyOptions {
   codec: FileCodec
   files: VaultFiles
   newId: () => string
-  notes: NotePort | null
+  notes: NotePort
   folders: RenamedFolders
   /** Whether a scan has to look first where a missing file is. The next one does. */
   mustSeek: (path: string) => boolean
@@ -371,10 +371,10 @@ export class FileApply {
     const { notes, folders } = this.#options
     const moves = sourcePath !== null && sourcePath !== targetPath
     if (targetPath !== null) await folders.prepare(this.#files, targetPath)
-    if (moves) await notes?.prepare({ id, source: sourcePath, target: targetPath })
+    if (moves) await notes.prepare({ id, source: sourcePath, target: targetPath })
     const result = await new VaultPublisher(this.#files, () => this.#stillCurrent(run, id)).publish(changes)
     if (result.outcome === 'review') return this.#review(run, intent, result.reason, result.found)
-    if (moves && notes) await commitMove(notes, this.#files, { id, source: sourcePath, target: targetPath })
+    if (moves) await commitMove(notes, this.#files, { id, source: sourcePath, target: targetPath })
     if (moves && targetPath !== null) folders.follow(sourcePath, targetPath)
     await this.#journal.commitApply(run, id, merged ? 'merge' : 'adopt')
     return applied

@@ -71,7 +71,7 @@ export interface ReviewStoreOptions {
   codec: FileCodec
   files: VaultFiles
   newId: () => string
-  notes: NotePort | null
+  notes: NotePort
   onResolved: OnResolved
 }
 
@@ -303,13 +303,13 @@ export class ReviewStore {
       return { path, logicalPath, before: measureOf(header) }
     })
 
+    const { notes } = this.#options
     const transitions = noteTransitions(plan, this.#versions.describe(itemId, plan.primary)?.path ?? null)
-    for (const transition of transitions) await this.#options.notes?.prepare(transition)
+    for (const transition of transitions) await notes.prepare(transition)
     const publisher = new VaultPublisher(this.#files, () => this.#stillCurrent(run, id))
     const result = await publisher.publish(publication, expected)
     if (result.outcome === 'review') return this.#stop(run, plan, result.reason, result.found)
-    const { notes } = this.#options
-    if (notes) for (const transition of transitions) await commitMove(notes, this.#files, transition)
+    for (const transition of transitions) await commitMove(notes, this.#files, transition)
     await this.#journal.commitResolution(run, id)
     await this.#releasePins(run, caseId)
     return resolved
@@ -343,7 +343,6 @@ export class ReviewStore {
   /** Deletes expected moves from the index that never happened. */
   async #releasePins(run: RunToken, caseId: string): Promise<void> {
     const { notes } = this.#options
-    if (!notes) return
     await notes.cancel(caseId)
     for (const { plan } of await this.#journal.resolutionsMetadataForCase(run, caseId)) {
       for (const { path } of plan.changes) await notes.cancel(transitionId(plan.decision.id, path))

@@ -106,7 +106,7 @@ export async function openBindingLease(scope: RuntimeScope, bindingId: string, v
       return openEditorRegistry.run(() => withFiles(work), concerns)
     },
     beforeApply: (run, files) => appMoves.capture(run, files),
-    openNotes: () => notes,
+    notes,
     folders,
     mustSeek(path) {
       const isUnsought = places.isUnsought(path)
