@@ -166,7 +166,6 @@ async function commitMutations(
   upserts: ReadonlyMap<string, PlannedStateUpsert>,
 ): Promise<void> {
   if (mutations.length === 0) return
-  const hasReceipts = onLocalPathMutationCommitted !== undefined
   await orRequireRecovery(NOT_COMMITTED, async () => {
     const rows = new Map<string, SyncStateRow>()
     for (const { kind, dbPostcondition } of mutations)
@@ -177,7 +176,7 @@ async function commitMutations(
         const row = rows.get(path)
         if (row) await upsertSyncStateRow(scope, row)
         else await deleteSyncStateRow(scope, path, vaultId)
-        await recordPullOperationCommit(scope, mutation, hasReceipts)
+        await recordPullOperationCommit(scope, mutation)
       }
     })
   })
@@ -185,7 +184,7 @@ async function commitMutations(
     await allOf(group, (mutation) =>
       orRequireRecovery(
         `A ${mutation.kind} pull operation committed but its recovery journal could not be retired.`,
-        async () => onLocalPathMutationCommitted?.(mutation),
+        () => onLocalPathMutationCommitted(mutation),
       ),
     )
   }
@@ -282,29 +281,27 @@ async function applyDeletion(
     operationId,
     dbPostcondition: { kind: 'state_delete', path, vaultId, runId, operationId },
   }
-  await orRequireRecovery('Could not prepare recovery for a delete pull operation.', async () =>
-    context.onBeforeLocalPathMutation?.(mutation),
+  await orRequireRecovery('Could not prepare recovery for a delete pull operation.', () =>
+    context.onBeforeLocalPathMutation(mutation),
   )
   const isDeleted = await holdVaultFiles(fs, [target], async (held) => {
     if (!(await isAsPlanned(held))) return false
     context.markSyncWrite?.(target, DELETED_WRITE_MARKER)
     if (!expected.exists) return true
     await orRequireRecovery('A delete pull operation may be partially applied and requires recovery.', () =>
-      context.publishLocalDelete
-        ? context.publishLocalDelete({ mutation, fs: held, targetAbsolutePath: target })
-        : held.deleteFile(target),
+      context.publish(mutation, held),
     )
     return true
   })
   if (!isDeleted) {
     await orRequireRecovery(
       'A prepared delete pull operation could not be retired after its final safety check stopped publication.',
-      async () => context.onLocalPathMutationAborted?.(mutation),
+      () => context.onLocalPathMutationAborted(mutation),
     )
     return null
   }
-  await orRequireRecovery('A delete pull operation was applied but its recovery result was not saved.', async () =>
-    context.onLocalPathMutationApplied?.(mutation, { operationId, postimage: { exists: false, hash: null } }),
+  await orRequireRecovery('A delete pull operation was applied but its recovery result was not saved.', () =>
+    context.onLocalPathMutationApplied(mutation, { operationId, postimage: { exists: false, hash: null } }),
   )
   return mutation
 }

@@ -29,13 +29,12 @@ async function syncSafely(device: Device, recoveryRoot: string, endsAt = Infinit
     await sharedBindingLease
       .runExclusive({ localVaultPath: vaultDir, remoteVaultId: 'cloud' }, async (lease) => {
         bindingLease = lease
-        await device.sync({
+        await device.run({
           db: mortalDb,
           fs,
           runId,
           bindingLease,
           transport: program.client(cloudOf(device)),
-          requireSelectiveRecovery: true,
           ...journal.hooks,
         })
       })
@@ -120,7 +119,7 @@ async function stopAt(endsAt: number): Promise<boolean> {
     '/merged.md': 'top by one\n\nmiddle\n\nbottom by other\n',
     '/own.md': 'own of other\n',
   })
-  const kept = other.files().filter((path) => path.startsWith('/.yorv/sync-deleted/'))
+  const kept = other.keptFiles()
   expect(kept.map(other.read), where).toEqual(['deleted\n'])
   const text = Object.values(files).join('')
   expect([text.includes('the line of one'), text.includes('the line of other')], where).toEqual([true, true])

@@ -75,9 +75,7 @@ export function pullOperationId(
 export async function recordPullOperationCommit(
   transaction: Scope,
   { operationId, dbPostcondition }: PullMutation,
-  isEnabled: boolean,
 ): Promise<void> {
-  if (!isEnabled) return
   if (dbPostcondition.operationId !== operationId) throw new Error('Sync pull operation receipt identity mismatch.')
   await transaction.run(
     `INSERT OR IGNORE INTO sync_pull_operation_commits (run_id, operation_id, vault_id, committed_at)

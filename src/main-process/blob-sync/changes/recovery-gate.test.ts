@@ -80,8 +80,7 @@ function createGate() {
         dbPostcondition: { kind: 'state_delete', path: change.path, vaultId: 'cloud', runId, operationId },
       }
       await hooks.onBeforeLocalPathMutation(mutation)
-      const fs = createRootFileAccess(binding.localPath)
-      await hooks.publishLocalDelete({ mutation, fs, targetAbsolutePath: note })
+      await hooks.publish(mutation, createRootFileAccess(binding.localPath))
       expect(existsSync(note)).toBe(false)
     },
   }

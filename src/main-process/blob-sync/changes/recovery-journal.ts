@@ -193,20 +193,21 @@ export function createSelectiveRecoveryJournal({
     await retire(operation, 'aborted')
   }
 
-  /** From here on the change may be visible. */
-  function beginPublication(mutation: PullMutation, files: FileApi): OperationFiles {
+  async function publish(mutation: PullMutation, held: FileApi): Promise<void> {
     const operation = requireOperation(mutation)
+    // From here on the change may be visible.
     operation.phase = 'publishing'
-    return filesOf(files, operation)
+    const files = filesOf(held, operation)
+    if (mutation.kind === 'write') await publishWrite(mutation, files)
+    else if (mutation.kind === 'delete') await publishDelete(mutation, files)
+    else await publishRename(mutation, files)
   }
 
-  const hooks: Required<PullRecoveryHooks> = {
+  const hooks: PullRecoveryHooks = {
     onBeforeLocalPathMutation: prepare,
     onLocalWriteStageClaimed: claimStage,
     onLocalPathMutationAborted: abortPrepared,
-    publishStagedLocalWrite: async (given) => publishWrite(given.mutation, beginPublication(given.mutation, given.fs)),
-    publishLocalDelete: async (given) => publishDelete(given.mutation, beginPublication(given.mutation, given.fs)),
-    publishLocalRename: async (given) => publishRename(given.mutation, beginPublication(given.mutation, given.fs)),
+    publish,
     async onLocalPathMutationApplied(mutation, outcome) {
       const operation = requireOperation(mutation)
       if (!sameFileState(outcome.postimage, desiredPostimageState(mutation)))
@@ -313,7 +314,7 @@ export function createSelectiveRecoveryJournal({
   return {
     hooks: Object.fromEntries(
       Object.entries(hooks).map(([name, hook]) => [name, leased(hook as (...args: unknown[]) => Promise<void>)]),
-    ) as unknown as Required<PullRecoveryHooks>,
+    ) as unknown as PullRecoveryHooks,
 
     beginRun: leased(
       async (given: { runId: string; startedAt: number; connection?: SyncRunConnection }): Promise<void> => {

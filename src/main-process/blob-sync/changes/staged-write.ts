@@ -49,30 +49,23 @@ export async function stagePulledWrite(
   const staging = toAbsoluteVaultPath(vaultDir, mutation.stagingPath)
   const target = toAbsoluteVaultPath(vaultDir, path)
 
-  await orRequireRecovery('Could not prepare recovery for a write pull operation.', async () =>
-    context.onBeforeLocalPathMutation?.(mutation),
+  await orRequireRecovery('Could not prepare recovery for a write pull operation.', () =>
+    context.onBeforeLocalPathMutation(mutation),
   )
   await orRequireRecovery('A write pull operation may be partially applied and requires recovery.', () =>
     fs.writeFileBytesNoReplace(staging, content),
   )
   if (!sameFileState(await readLocalPathState(fs, vaultDir, mutation.stagingPath), desired))
     throw new SyncPullRecoveryRequiredError('A staged pull write could not be verified before publication.')
-  await orRequireRecovery('A pull write stage was created but its ownership proof could not be saved.', async () =>
-    context.onLocalWriteStageClaimed?.(mutation),
+  await orRequireRecovery('A pull write stage was created but its ownership proof could not be saved.', () =>
+    context.onLocalWriteStageClaimed(mutation),
   )
 
   const isPublished = await holdVaultFiles(fs, [target], async (held) => {
     if (!sameFileState(await readLocalPathState(held, vaultDir, path), mutation.expected)) return false
     context.markSyncWrite?.(target, mutation.desiredPostimageHash)
     await orRequireRecovery('A write pull operation may be partially applied and requires recovery.', () =>
-      context.publishStagedLocalWrite
-        ? context.publishStagedLocalWrite({
-            mutation,
-            fs: held,
-            stagingAbsolutePath: staging,
-            targetAbsolutePath: target,
-          })
-        : held.rename(staging, target),
+      context.publish(mutation, held),
     )
     // Another program may have written to the file since. That is a change like any other, and the next one to sync.
     if (!(await held.exists(target)) || (await held.exists(staging)))
@@ -84,8 +77,8 @@ export async function stagePulledWrite(
     await dropStage(context, mutation, staging, desired)
     return null
   }
-  await orRequireRecovery('A write pull operation was applied but its recovery result was not saved.', async () =>
-    context.onLocalPathMutationApplied?.(mutation, { operationId, postimage: desired }),
+  await orRequireRecovery('A write pull operation was applied but its recovery result was not saved.', () =>
+    context.onLocalPathMutationApplied(mutation, { operationId, postimage: desired }),
   )
   return mutation
 }
@@ -110,6 +103,6 @@ async function dropStage(
   )
   await orRequireRecovery(
     'A prepared write pull operation could not be retired after its final safety check stopped publication.',
-    async () => onLocalPathMutationAborted?.(mutation),
+    () => onLocalPathMutationAborted(mutation),
   )
 }

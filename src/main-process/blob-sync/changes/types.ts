@@ -42,7 +42,7 @@ export type RecoveryOutcome = 'none' | 'recovered' | 'review_required'
 export interface SelectiveRecoveryJournal {
   beginRun(run: { runId: string; startedAt: number; connection?: SyncRunConnection }): Promise<void>
   /** The options of the run by which it reports each change. */
-  hooks: Required<PullRecoveryHooks>
+  hooks: PullRecoveryHooks
   completeRun(): Promise<void>
   /** Removes the records of a run that has ended. */
   finalizeCompletedRun(runId: string): Promise<void>

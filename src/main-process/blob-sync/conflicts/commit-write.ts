@@ -13,10 +13,10 @@ export async function commitWrite(
     db.transaction(async (scope) => {
       await upsertSyncStateRow(scope, row)
       if (row.sync_status === 'synced') await clearSyncQueuePath(scope, row.file_path, row.vault_id)
-      await recordPullOperationCommit(scope, mutation, onLocalPathMutationCommitted !== undefined)
+      await recordPullOperationCommit(scope, mutation)
     }),
   )
-  await orRequireRecovery('A write pull operation committed but its recovery journal could not be retired.', async () =>
-    onLocalPathMutationCommitted?.(mutation),
+  await orRequireRecovery('A write pull operation committed but its recovery journal could not be retired.', () =>
+    onLocalPathMutationCommitted(mutation),
   )
 }

@@ -169,7 +169,6 @@ export function createRunExecution(given: Given) {
       syncToggles: await SyncSettingsStore.loadTypeToggles(preferences),
       excludedFolders: await SyncSettingsStore.loadExcludedFolders(preferences),
       withReceiveFlag: db.withReceiveFlag,
-      requireSelectiveRecovery: true,
       ...journal.hooks,
       onPhase: phaseChanged,
       onProgress(progress) {

@@ -7,7 +7,7 @@ import { createCallbackDb, getTransactionScope, openIndexDatabase } from '../../
 import type { CallbackDb } from '../../database/types.ts'
 import { createRootFileAccess } from '../../vault/files/index.ts'
 import { syncErrorMessage } from '../control/error-messages.ts'
-import { runVaultSync } from '../run/index.ts'
+import { runRecoverable } from '../run/fixtures/run-recoverable.ts'
 import { createSyncRunCoordinator } from '../run-coordinator.ts'
 import { createConnectionControl, type ConnectionControl } from './connection-control.ts'
 import { createFirstCloud } from './fixtures/first-cloud.ts'
@@ -87,18 +87,21 @@ function start(): void {
               runId,
             },
             runEngine: (options) =>
-              runVaultSync({
-                ...credentials,
-                vaultDir: path,
-                vaultId: remoteVaultId,
-                transport,
-                db,
-                fs: createRootFileAccess(path),
-                settings: { portableSettingsSnapshot: () => ({}), sealSecret: (secret) => secret },
-                spoolDir: join(dataDir, 'spool'),
-                runId,
-                ...options,
-              }),
+              runRecoverable(
+                {
+                  ...credentials,
+                  vaultDir: path,
+                  vaultId: remoteVaultId,
+                  transport,
+                  db,
+                  fs: createRootFileAccess(path),
+                  settings: { portableSettingsSnapshot: () => ({}), sealSecret: (secret) => secret },
+                  spoolDir: join(dataDir, 'spool'),
+                  runId,
+                  ...options,
+                },
+                join(dataDir, 'sync-recovery'),
+              ),
             recordActivity: () => {},
           })
           // Windows get it without the downloads that only the main process can read.

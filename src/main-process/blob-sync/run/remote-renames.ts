@@ -128,8 +128,8 @@ async function applyRename(context: VaultMutationContext, plan: PullPlan, rename
       operationId,
     },
   }
-  await orRequireRecovery('Could not prepare recovery for a rename pull operation.', async () =>
-    context.onBeforeLocalPathMutation?.(mutation),
+  await orRequireRecovery('Could not prepare recovery for a rename pull operation.', () =>
+    context.onBeforeLocalPathMutation(mutation),
   )
   await fs.mkdir(parentOf(target))
   const isPublished = await holdVaultFiles(fs, [source, target], async (held) => {
@@ -152,16 +152,14 @@ async function applyRename(context: VaultMutationContext, plan: PullPlan, rename
     })
     context.markSyncWrite?.(source, DELETED_WRITE_MARKER)
     await orRequireRecovery('A rename pull operation may be partially applied and requires recovery.', () =>
-      context.publishLocalRename
-        ? context.publishLocalRename({ mutation, fs: held, sourceAbsolutePath: source, targetAbsolutePath: target })
-        : held.rename(source, target),
+      context.publish(mutation, held),
     )
     return true
   })
   if (!isPublished) {
     await orRequireRecovery(
       'A prepared rename pull operation could not be retired after its final safety check stopped publication.',
-      async () => context.onLocalPathMutationAborted?.(mutation),
+      () => context.onLocalPathMutationAborted(mutation),
     )
     return refuse()
   }
@@ -170,8 +168,8 @@ async function applyRename(context: VaultMutationContext, plan: PullPlan, rename
     refuse()
     throw new SyncPullRecoveryRequiredError('A remote rename postimage changed before it could be committed.')
   }
-  await orRequireRecovery('A rename pull operation was applied but its recovery result was not saved.', async () =>
-    context.onLocalPathMutationApplied?.(mutation, { operationId, postimage }),
+  await orRequireRecovery('A rename pull operation was applied but its recovery result was not saved.', () =>
+    context.onLocalPathMutationApplied(mutation, { operationId, postimage }),
   )
   await orRequireRecovery('A remote rename was published but its sync identity could not be committed.', () =>
     db.transaction(async (scope) => {
@@ -184,12 +182,11 @@ async function applyRename(context: VaultMutationContext, plan: PullPlan, rename
         alreadyInTransaction: true,
       })
       if (!hasMoved) throw new Error('Remote rename sync identity was not available to migrate.')
-      await recordPullOperationCommit(scope, mutation, context.onLocalPathMutationCommitted !== undefined)
+      await recordPullOperationCommit(scope, mutation)
     }),
   )
-  await orRequireRecovery(
-    'A rename pull operation committed but its recovery journal could not be retired.',
-    async () => context.onLocalPathMutationCommitted?.(mutation),
+  await orRequireRecovery('A rename pull operation committed but its recovery journal could not be retired.', () =>
+    context.onLocalPathMutationCommitted(mutation),
   )
   return true
 }

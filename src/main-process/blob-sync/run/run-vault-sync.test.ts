@@ -559,15 +559,11 @@ test('a note that is moved into a protected folder leaves no readable one, but o
   a.write('/Private/Old.md.yorv-lock', 'sealed')
   await syncBoth()
   a.write('/Private/Plan.md.yorv-lock', 'sealed Plan')
-  for (const name of ['Plan', 'Tea']) {
-    a.remove(`/${name}.md`)
-    // Deleted files are kept for some days.
-    b.write(`/.yorv/sync-deleted/2026-01-01/${name}.md.deleted`, name)
-  }
+  for (const name of ['Plan', 'Tea']) a.remove(`/${name}.md`)
   await syncBoth()
   const locked = ['/Private/Old.md.yorv-lock', '/Private/Plan.md.yorv-lock']
   expect(visibleFiles(b)).toEqual([...locked, '/b.md', '/c.md', '/d.md'])
-  expect(b.files().filter((path) => path.endsWith('.deleted'))).toEqual([expect.stringContaining('/Tea.md')])
+  expect(b.keptFiles()).toEqual([expect.stringContaining('/Tea.md')])
   expect(cloud.trash()).toHaveLength(1)
 })
 

@@ -53,21 +53,8 @@ import { createRunRecorder, type RunRecorder } from './run-phases.ts'
 import { syncStateEntities } from './sync-state-entities.ts'
 import type { PullPlan, PushResult, SyncRunOptions, SyncRunResult, VaultMutationContext } from './types.ts'
 
-const RECOVERY_HOOKS = [
-  'onBeforeLocalPathMutation',
-  'onLocalPathMutationApplied',
-  'onLocalPathMutationAborted',
-  'onLocalWriteStageClaimed',
-  'onLocalPathMutationCommitted',
-  'publishStagedLocalWrite',
-  'publishLocalDelete',
-  'publishLocalRename',
-] as const satisfies (keyof SyncRunOptions)[]
-
 /** Brings a folder and its cloud vault into step, both ways. */
 export async function runVaultSync(options: SyncRunOptions): Promise<SyncRunResult> {
-  if (options.requireSelectiveRecovery && RECOVERY_HOOKS.some((hook) => !options[hook]))
-    throw new SyncPullRecoveryRequiredError('Production sync selective recovery is not fully configured.')
   const binding = { localVaultPath: options.vaultDir, remoteVaultId: options.vaultId }
   return sharedBindingLease.withLease(binding, options.bindingLease, async (lease) => {
     const spool = createDownloadSpool(join(options.spoolDir, 'downloads'))
@@ -111,10 +98,7 @@ async function runFullSync(
   const client = options.transport ?? createSyncServiceClient(serviceAccess(options), vaultId)
   console.log(`[sync] starting full sync for vault ${vaultId}`)
   throwIfCanceled(signal)
-  if (renameApplies.length > 0) {
-    const isReviewed = options.requireSelectiveRecovery ?? false
-    await recoverRemoteRenameApplies({ db, fs, vaultDir, vaultId, isReviewed }, renameApplies)
-  }
+  if (renameApplies.length > 0) await recoverRemoteRenameApplies(db, vaultId, renameApplies)
   let hasAnnounced = false
   const announceMutation = async () => {
     if (hasAnnounced) return

@@ -94,31 +94,15 @@ export type PullMutation = PullWriteMutation | PullDeleteMutation | PullRenameMu
 
 /** Lets recovery follow every change of a file, and carry out its last step. */
 export interface PullRecoveryHooks {
-  onBeforeLocalPathMutation?(mutation: PullMutation): Promise<void>
-  onLocalPathMutationApplied?(
+  onBeforeLocalPathMutation(mutation: PullMutation): Promise<void>
+  onLocalPathMutationApplied(
     mutation: PullMutation,
     outcome: { operationId: string; postimage: LocalPathState },
   ): Promise<void>
-  onLocalPathMutationAborted?(mutation: PullMutation): Promise<void>
-  onLocalWriteStageClaimed?(mutation: PullWriteMutation): Promise<void>
-  onLocalPathMutationCommitted?(mutation: PullMutation): Promise<void>
-  publishStagedLocalWrite?(publication: {
-    mutation: PullWriteMutation
-    fs: FileApi
-    stagingAbsolutePath: string
-    targetAbsolutePath: string
-  }): Promise<void>
-  publishLocalDelete?(publication: {
-    mutation: PullDeleteMutation
-    fs: FileApi
-    targetAbsolutePath: string
-  }): Promise<void>
-  publishLocalRename?(publication: {
-    mutation: PullRenameMutation
-    fs: FileApi
-    sourceAbsolutePath: string
-    targetAbsolutePath: string
-  }): Promise<void>
+  onLocalPathMutationAborted(mutation: PullMutation): Promise<void>
+  onLocalWriteStageClaimed(mutation: PullWriteMutation): Promise<void>
+  onLocalPathMutationCommitted(mutation: PullMutation): Promise<void>
+  publish(mutation: PullMutation, fs: FileApi): Promise<void>
 }
 
 export interface SyncRunOptions extends PullRecoveryHooks {
@@ -151,8 +135,6 @@ export interface SyncRunOptions extends PullRecoveryHooks {
   onBeforeLocalMutation?(): Promise<void>
   onPhase?(phase: SyncRunPhase): void
   onProgress?(progress: SyncRunProgress): void
-  /** Refuses to run unless all hooks of recovery are given. */
-  requireSelectiveRecovery?: boolean
 }
 
 /** The decrypted bytes of a blob, read when they are needed. */
