@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createSyncBindingLease, type SyncRunResult, type SyncRunSnapshot } from '#shared/sync/service/index.ts'
 import { classifyRunOutcome } from './classify-run-outcome.ts'
+import { syncErrorMessage } from './control/error-messages.ts'
 import { createSyncRunCoordinator, type RunExecutionContext } from './run-coordinator.ts'
 
 const done = (more: object = {}) =>
@@ -34,8 +35,12 @@ beforeEach(() => {
 })
 afterEach(() => vi.useRealTimers())
 
-const create = (bindingCoordinator?: ReturnType<typeof createSyncBindingLease>) =>
-  createSyncRunCoordinator({ onChanged: (run) => states.push(run), bindingCoordinator })
+const create = (bindingCoordinator = createSyncBindingLease()) =>
+  createSyncRunCoordinator({
+    onChanged: (run) => states.push(run),
+    errorForException: syncErrorMessage,
+    bindingCoordinator,
+  })
 
 test('a second start joins the run, another vault has to wait, and a long run is told once', async () => {
   const coordinator = create()

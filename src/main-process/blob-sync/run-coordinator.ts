@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { errorText } from '#shared/result.ts'
 import {
   isActiveRunState,
   type BindingEndpoint,
@@ -19,7 +18,7 @@ const LONG_RUNNING_RUN_MS = 5 * 60_000
 const CANCELED: SyncRunError = { code: 'canceled', message: 'Sync canceled.' }
 
 export interface RunExecutionContext {
-  bindingLease?: BindingLeaseToken
+  bindingLease: BindingLeaseToken
   runId: string
   signal: AbortSignal
   phaseChanged(phase: string): void
@@ -29,7 +28,7 @@ export interface RunExecutionContext {
 export interface SyncRunRequest extends BindingEndpoint {
   trigger: SyncRunTrigger
   connection?: SyncRunConnection
-  beforeExecute?(snapshot: SyncRunSnapshot, lease?: BindingLeaseToken): Promise<void>
+  beforeExecute?(snapshot: SyncRunSnapshot, lease: BindingLeaseToken): Promise<void>
   execute(context: RunExecutionContext): Promise<SyncRunResult>
 }
 
@@ -41,19 +40,11 @@ export interface ExclusiveLease {
 
 export interface RunCoordinatorOptions {
   onChanged?(snapshot: SyncRunSnapshot): void
-  now?(): number
-  createRunId?(): string
-  longRunningMs?: number
-  errorForException?(error: unknown): SyncRunError
-  bindingCoordinator?: Pick<SyncBindingLease, 'runExclusive'>
+  errorForException(error: unknown): SyncRunError
+  bindingCoordinator: Pick<SyncBindingLease, 'runExclusive'>
 }
 
 export type SyncRunCoordinator = ReturnType<typeof createSyncRunCoordinator>
-
-function defaultRunErrorForException(error: unknown): SyncRunError {
-  if (!(error instanceof Error)) return { code: 'unknown', message: 'Sync failed. Please try again.' }
-  return /cancell?ed/i.test(error.message) ? CANCELED : { code: 'unknown', message: errorText(error) }
-}
 
 const isBusy = (message: string, active?: SyncRunSnapshot): SyncStartResult => ({
   ok: false,
@@ -65,12 +56,9 @@ const isBusy = (message: string, active?: SyncRunSnapshot): SyncStartResult => (
 /** Lets one run of the blob engine work at a time, for all vaults together, and reports its progress. */
 export function createSyncRunCoordinator({
   onChanged = () => {},
-  now = Date.now,
-  createRunId = randomUUID,
-  longRunningMs = LONG_RUNNING_RUN_MS,
-  errorForException = defaultRunErrorForException,
+  errorForException,
   bindingCoordinator,
-}: RunCoordinatorOptions = {}) {
+}: RunCoordinatorOptions) {
   let active: { abort: AbortController; timer: NodeJS.Timeout } | null = null
   /** The state of the active run, or of the last one if none is active. */
   let latest: SyncRunSnapshot | null = null
@@ -81,7 +69,7 @@ export function createSyncRunCoordinator({
   const isActive = (runId: string) => active !== null && latest?.runId === runId && isActiveRunState(latest.state)
 
   function update(change: Partial<SyncRunSnapshot>): void {
-    latest = { ...latest!, ...change, updatedAt: now() }
+    latest = { ...latest!, ...change, updatedAt: Date.now() }
     onChanged(copy())
   }
   const updateActive = (runId: string, change: Partial<SyncRunSnapshot>) => {
@@ -97,29 +85,26 @@ export function createSyncRunCoordinator({
     update({
       state: canceled ? 'canceled' : ended,
       result: canceled ? { ok: false, error: CANCELED } : result,
-      completedAt: now(),
+      completedAt: Date.now(),
     })
     const callers = waiting.get(runId) ?? []
     waiting.delete(runId)
     for (const wake of callers) wake(copy())
   }
 
-  async function execute(request: SyncRunRequest, snapshot: SyncRunSnapshot, signal: AbortSignal) {
+  function execute(request: SyncRunRequest, snapshot: SyncRunSnapshot, signal: AbortSignal): Promise<SyncRunResult> {
     const { runId, localPath, remoteVaultId } = snapshot
-    const work = async (bindingLease?: BindingLeaseToken) => {
+    return bindingCoordinator.runExclusive({ localVaultPath: localPath, remoteVaultId }, async (bindingLease) => {
       signal.throwIfAborted()
       await request.beforeExecute?.(snapshot, bindingLease)
       return request.execute({
-        ...(bindingLease && { bindingLease }),
+        bindingLease,
         runId,
         signal,
         phaseChanged: (phase) => updateActive(runId, { phase }),
         progressChanged: (progress) => updateActive(runId, { progress: { ...progress } }),
       })
-    }
-    return bindingCoordinator
-      ? bindingCoordinator.runExclusive({ localVaultPath: localPath, remoteVaultId }, work)
-      : work()
+    })
   }
 
   function status(runId?: string): SyncRunSnapshot | null {
@@ -144,12 +129,12 @@ export function createSyncRunCoordinator({
           running,
         )
       }
-      const runId = createRunId()
+      const runId = randomUUID()
       const abort = new AbortController()
-      const timer = setTimeout(() => updateActive(runId, { longRunning: true }), longRunningMs)
+      const timer = setTimeout(() => updateActive(runId, { longRunning: true }), LONG_RUNNING_RUN_MS)
       timer.unref()
       active = { abort, timer }
-      const startedAt = now()
+      const startedAt = Date.now()
       latest = {
         runId,
         localPath,
@@ -175,7 +160,7 @@ export function createSyncRunCoordinator({
         return { ok: false, code: 'run_not_found', message: 'That sync run is no longer available.' }
       if (!active) return { ok: true, disposition: 'already_terminal', run: copy() }
       if (latest.state === 'cancel_requested') return { ok: true, disposition: 'already_requested', run: copy() }
-      update({ state: 'cancel_requested', cancelRequestedAt: now() })
+      update({ state: 'cancel_requested', cancelRequestedAt: Date.now() })
       active.abort.abort(new Error('sync canceled'))
       return { ok: true, disposition: 'cancel_requested', run: copy() }
     },

@@ -41,8 +41,6 @@ export interface RecoveryJournalOptions {
   binding: BindingEndpoint
   /** Returns the lease of the current run. Without one, each call waits for its turn. */
   getLease?(): BindingLeaseToken | undefined
-  lease?: Pick<typeof sharedBindingLease, 'withLease'>
-  now?(): number
 }
 
 const refuse = (code: string): never => {
@@ -70,8 +68,6 @@ export function createSelectiveRecoveryJournal({
   fs,
   binding,
   getLease,
-  lease = sharedBindingLease,
-  now = Date.now,
 }: RecoveryJournalOptions): SelectiveRecoveryJournal {
   const fingerprint = bindingFingerprint(binding)
   const endpoint = { localVaultPath: binding.localPath, remoteVaultId: binding.remoteVaultId }
@@ -79,7 +75,7 @@ export function createSelectiveRecoveryJournal({
   let isMutating: Promise<void> | null = null
 
   const absolute = (path: string) => toAbsoluteVaultPath(binding.localPath, path)
-  const deletedFiles = createDeletedFiles(fs, binding.localPath, now)
+  const deletedFiles = createDeletedFiles(fs, binding.localPath)
   const requireRun = () => run ?? refuse('selective_recovery_run_missing')
   const requireOperation = ({ operationId }: PullMutation) =>
     requireRun().operations[operationId] ?? refuse('selective_recovery_operation_missing')
@@ -100,12 +96,12 @@ export function createSelectiveRecoveryJournal({
   }
 
   async function persistRun(phase: RecoveryRunJournal['phase']): Promise<void> {
-    const { operations: _, ...header } = Object.assign(requireRun(), { phase, updatedAt: now() })
+    const { operations: _, ...header } = Object.assign(requireRun(), { phase, updatedAt: Date.now() })
     await withCode('selective_recovery_journal_write_failed', () => store.saveRun(header))
   }
 
   async function persistOperation(operation: RecoveryOperation, change: Partial<RecoveryOperation>): Promise<void> {
-    Object.assign(operation, { updatedAt: now(), ...change })
+    Object.assign(operation, { updatedAt: Date.now(), ...change })
     await withCode('selective_recovery_journal_write_failed', () =>
       store.saveOperation(fingerprint, requireRun().runId, operation),
     )
@@ -137,7 +133,7 @@ export function createSelectiveRecoveryJournal({
           refuse('selective_recovery_artifact_ownership_mismatch')
         await discard(path, operation, reason)
       }
-      const at = now()
+      const at = Date.now()
       await persistOperation(operation, { phase: 'retired', updatedAt: at, retirement: { reason, at } })
     })
   }
@@ -154,7 +150,7 @@ export function createSelectiveRecoveryJournal({
     if (known)
       return isSameChange(known.mutation, mutation) ? undefined : refuse('selective_recovery_operation_collision')
     const { preimagePath, postimagePath } = artifactPaths(runId, mutation)
-    const createdAt = now()
+    const createdAt = Date.now()
     const operation: RecoveryOperation = {
       operationId: mutation.operationId,
       mutation,
@@ -177,7 +173,7 @@ export function createSelectiveRecoveryJournal({
     const { staging } = filesOf(fs, operation)
     if (!staging || !sameFileState(await readFileState(fs, staging), desiredPostimageState(mutation)))
       refuse('selective_recovery_stage_claim_unverified')
-    const at = now()
+    const at = Date.now()
     await persistOperation(operation, { updatedAt: at, stageClaimedAt: at })
   }
 
@@ -309,7 +305,7 @@ export function createSelectiveRecoveryJournal({
   const leased =
     <Args extends unknown[], Result>(work: (...args: Args) => Promise<Result>) =>
     (...args: Args): Promise<Result> =>
-      lease.withLease(endpoint, getLease?.(), () => work(...args))
+      sharedBindingLease.withLease(endpoint, getLease?.(), () => work(...args))
 
   return {
     hooks: Object.fromEntries(
@@ -369,7 +365,7 @@ export function createSelectiveRecoveryJournal({
         )
         hasKept ||= isKept
         if (operation.mutation.kind === 'rename') await keepIdentity(operation.mutation)
-        const at = now()
+        const at = Date.now()
         await persistOperation(operation, {
           phase: 'retired',
           updatedAt: at,

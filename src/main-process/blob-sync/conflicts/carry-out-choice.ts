@@ -75,7 +75,7 @@ export async function prepareConflictResolution(
   choice: ConflictChoice,
   versions: ConflictVersions,
 ): Promise<ConflictResolutionJournalEntry> {
-  const { now = Date.now, createId = randomUUID, fault } = options
+  const { fault } = options
   if (choice !== 'both' && !(await hasSyncIdentity(db, record))) throw new Error(NO_IDENTITY)
   const attempt = { ...binding, conflictId: record.id, attemptId: randomUUID() }
   const paths = conflictRecoveryPaths(attempt)
@@ -92,7 +92,7 @@ export async function prepareConflictResolution(
     if ((await files.stat(source)).isDirectory) throw new Error('Conflict source paths must be files.')
   }
 
-  const temporary = paths.temporary(createId())
+  const temporary = paths.temporary(randomUUID())
   try {
     await files.mkdir(temporary)
     await files.copyFile(sources.original, `${temporary}/original.snapshot`)
@@ -107,7 +107,7 @@ export async function prepareConflictResolution(
 
     let selectedHash: string | null = null
     if (choice !== 'both') selectedHash = isOriginalChosen(record, choice) ? originalHash : copyHash
-    const createdAt = now()
+    const createdAt = Date.now()
     const entry: ConflictResolutionJournalEntry = {
       ...attempt,
       reviewRequired: false,
@@ -192,7 +192,7 @@ async function commitConflictResolution(
   entry: ConflictResolutionJournalEntry,
   record: ConflictRecord,
 ): Promise<ConflictRecord> {
-  const { now = Date.now, assertBindingActive } = options
+  const { assertBindingActive } = options
   const { choice, selectedHash } = entry
   const original = await hashOf(files, resolveBindingPath(binding, record.originalPath))
   if (choice === 'both') {
@@ -201,7 +201,7 @@ async function commitConflictResolution(
       review('A version changed while keeping both. Review the current versions again.')
   } else if (original !== selectedHash) review(CHANGED_DURING_CHOICE)
 
-  const resolvedAt = now()
+  const resolvedAt = Date.now()
   await db.transaction(async (scope) => {
     await assertBindingActive?.(scope)
     if (choice !== 'both') {
@@ -223,7 +223,7 @@ async function commitConflictResolution(
       [choice, resolvedAt, resolvedAt, record.id, ...bindingParams(binding)],
     )
     if (changes !== 1) throw new Error('The conflict record changed during resolution.')
-    if (!(await advanceConflictEntry(scope, entry, ['prepared', 'result_published'], 'committed', options)))
+    if (!(await advanceConflictEntry(scope, entry, ['prepared', 'result_published'], 'committed')))
       throw new Error('The conflict resolution journal changed.')
   })
   return { ...record, status: 'resolved', resolution: choice, resolvedAt, reviewedAt: resolvedAt }
@@ -287,7 +287,7 @@ export async function recoverConflictResolution(
     if (!(await hasSyncIdentity(db, record))) review(NO_IDENTITY)
     if (entry.state === 'prepared') {
       await publishConflictResult(work, entry, record, choice)
-      if (!(await advanceConflictEntry(db, entry, ['prepared'], 'result_published', options)))
+      if (!(await advanceConflictEntry(db, entry, ['prepared'], 'result_published')))
         throw new Error('Conflict resolution progress could not be saved.')
       await options.fault?.('result_state_persisted')
     }

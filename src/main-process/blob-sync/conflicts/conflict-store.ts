@@ -61,7 +61,7 @@ const listing =
     options: ConflictOptions = {},
   ): Promise<ConflictRecord[]> =>
     underLease(binding, options, async () => {
-      const { assertBindingActive, now = Date.now } = options
+      const { assertBindingActive } = options
       await assertBindingActive?.()
       await recoverPendingConflictResolutions({ db, files, binding, options })
       const open: ConflictRecord[] = []
@@ -75,7 +75,7 @@ const listing =
 
       await assertBindingActive?.()
       await db.transaction(async (scope) => {
-        const at = now()
+        const at = Date.now()
         for (const { id } of settled) {
           await scope.run(
             `UPDATE sync_conflicts SET status = 'resolved', resolution = 'external',
@@ -120,17 +120,17 @@ export const conflictStore: ConflictStore = {
 
   record: (db, binding, conflicts, options = {}) =>
     underLease(binding, options, async () => {
-      const { now = Date.now, createId = randomUUID, resolvedAsBoth } = options
+      const { resolvedAsBoth } = options
       const checked = conflicts.map(checkNewConflict)
       await ensureConflictSchema(db)
       if ((await readConflictJournal(db, binding)).some(({ reviewRequired }) => !reviewRequired))
         throw new Error('Pending conflict resolution must be recovered before recording new conflicts.')
       await db.transaction(async (scope) => {
-        const at = now()
+        const at = Date.now()
         const state = resolvedAsBoth ? ['resolved', 'both', at, at] : ['unresolved', null, at, null]
         for (const { originalPath, conflictCopyPath, originalKept, fileKind } of checked) {
           const paths = [originalPath, conflictCopyPath]
-          await scope.run(RECORD, [createId(), ...bindingParams(binding), ...paths, originalKept, fileKind, ...state])
+          await scope.run(RECORD, [randomUUID(), ...bindingParams(binding), ...paths, originalKept, fileKind, ...state])
         }
       })
     }),

@@ -100,12 +100,11 @@ export async function advanceConflictEntry(
   entry: ConflictResolutionJournalEntry,
   from: readonly ConflictResolutionJournalEntry['state'][],
   to: ConflictResolutionJournalEntry['state'],
-  { now = Date.now }: ConflictOptions,
 ): Promise<boolean> {
   const { changes } = await db.run(
     `UPDATE sync_conflict_resolution_journal SET state = ?, updated_at = ?
      WHERE ${OF_ENTRY} AND state IN (${from.map(() => '?').join(', ')})`,
-    [to, now(), ...entryParams(entry), ...from],
+    [to, Date.now(), ...entryParams(entry), ...from],
   )
   return changes === 1
 }
@@ -117,14 +116,14 @@ export async function markForReview(
   db: Scope,
   entry: ConflictResolutionJournalEntry,
   reason: string,
-  { now = Date.now, assertBindingActive }: ConflictOptions,
+  { assertBindingActive }: ConflictOptions,
 ): Promise<void> {
   await db.transaction(async (scope) => {
     await assertBindingActive?.(scope)
     await scope.run(
       `UPDATE sync_conflict_resolution_journal SET review_required = 1, review_reason = ?, updated_at = ?
        WHERE ${OF_ENTRY}`,
-      [reason, now(), ...entryParams(entry)],
+      [reason, Date.now(), ...entryParams(entry)],
     )
     await scope.run(
       `UPDATE sync_conflicts SET status = 'unresolved', resolution = NULL, resolved_at = NULL, reviewed_at = NULL
@@ -138,14 +137,14 @@ export async function markForReview(
 export async function archiveConflictJournal(
   db: Scope,
   entry: ConflictResolutionJournalEntry,
-  { now = Date.now, assertBindingActive }: ConflictOptions,
+  { assertBindingActive }: ConflictOptions,
 ): Promise<void> {
   await db.transaction(async (scope) => {
     await assertBindingActive?.(scope)
     await scope.run(
       `INSERT INTO sync_conflict_resolution_history
          (id, conflict_id, local_vault_path, remote_vault_id, journal_json, recorded_at) VALUES (?, ?, ?, ?, ?, ?)`,
-      [recoveryKey(entry), ...entryParams(entry), JSON.stringify(entry), now()],
+      [recoveryKey(entry), ...entryParams(entry), JSON.stringify(entry), Date.now()],
     )
     const { changes } = await scope.run(
       `DELETE FROM sync_conflict_resolution_journal WHERE ${OF_ENTRY} AND review_required = 1`,

@@ -14,8 +14,6 @@ export interface ConflictOptions {
   lease?: BindingLeaseToken
   /** Throws when the folder was disconnected meanwhile. Called again inside the transactions. */
   assertBindingActive?(transaction?: Scope): Promise<void>
-  now?(): number
-  createId?(): string
   /** Hears of every step that lasts; what it throws ends the work there. */
   fault?(step: string): Promise<void>
 }

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { TransportError, type DeletionOutcome } from '#shared/sync/service/index.ts'
+import { createSyncBindingLease, TransportError, type DeletionOutcome } from '#shared/sync/service/index.ts'
+import { syncErrorMessage } from '../control/error-messages.ts'
 import { createSyncRunCoordinator } from '../run-coordinator.ts'
 import { createDestructiveActionExecutor, type DestructiveSession } from './executor.ts'
 import { DESTRUCTIVE_ACTION_JOURNAL_KEY } from './journal.ts'
@@ -24,7 +25,10 @@ const next = async (kind: 'delete' | 'status', operationId: string) => {
 
 /** Creates everything again, as a start of the program does. */
 function start() {
-  coordinator = createSyncRunCoordinator()
+  coordinator = createSyncRunCoordinator({
+    errorForException: syncErrorMessage,
+    bindingCoordinator: createSyncBindingLease(),
+  })
   let operations = 0
   return createDestructiveActionExecutor({
     coordinator,

@@ -2,7 +2,7 @@ import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
-import type { SyncRunSnapshot } from '#shared/sync/service/index.ts'
+import { createSyncBindingLease, type SyncRunSnapshot } from '#shared/sync/service/index.ts'
 import { createCallbackDb, getTransactionScope, openIndexDatabase } from '../../database/index.ts'
 import type { CallbackDb } from '../../database/types.ts'
 import { createRootFileAccess } from '../../vault/files/index.ts'
@@ -42,7 +42,10 @@ const keystore = {
 
 /** Creates everything again, as a start of the program does. */
 function start(): void {
-  coordinator = createSyncRunCoordinator({ errorForException: syncErrorMessage })
+  coordinator = createSyncRunCoordinator({
+    errorForException: syncErrorMessage,
+    bindingCoordinator: createSyncBindingLease(),
+  })
   setups = createConnectionSetupStore(preferences, keystore)
   control = createConnectionControl({
     preferences,

@@ -18,12 +18,6 @@ const AUTO_SYNC_COOLDOWN_MS = 5000
 /** A return to the window soon after a sync asks for no other. */
 const WINDOW_FOCUS_STALE_MS = 60_000
 
-interface SchedulerOptions {
-  debounceMs?: Partial<Record<SyncRunTrigger, number>>
-  cooldownMs?: number
-  windowFocusStaleMs?: number
-}
-
 /** Listeners of one event; one that throws stops no other. */
 function createListeners<Value>() {
   const all = new Set<(value: Value) => void>()
@@ -46,12 +40,7 @@ function createListeners<Value>() {
 }
 
 /** Decides when the blob engine syncs by itself: one sync at a time, and at most one more waits for its end. */
-export function createSyncScheduler({
-  debounceMs = {},
-  cooldownMs = AUTO_SYNC_COOLDOWN_MS,
-  windowFocusStaleMs = WINDOW_FOCUS_STALE_MS,
-}: SchedulerOptions = {}) {
-  const delays = { ...AUTO_SYNC_DEBOUNCE_MS, ...debounceMs }
+export function createSyncScheduler() {
   const stateListeners = createListeners<SchedulerState>()
   const queueListeners = createListeners<SyncRunTrigger>()
   let state: SchedulerState = 'idle'
@@ -59,7 +48,6 @@ export function createSyncScheduler({
   /** A sync that was requested during another one or directly after it. */
   let queued: SyncRunTrigger | null = null
   let lastEnd = 0
-  let isDirty = false
   let running: AbortController | null = null
   let executor: Executor | null = null
 
@@ -71,7 +59,7 @@ export function createSyncScheduler({
   function debounce(source: SyncRunTrigger) {
     clearTimeout(timer)
     go('debouncing')
-    const delay = delays[source]
+    const delay = AUTO_SYNC_DEBOUNCE_MS[source]
     if (delay === 0) void run(source)
     else timer = setTimeout(run, delay, source)
   }
@@ -86,10 +74,9 @@ export function createSyncScheduler({
     }
     running = null
     lastEnd = Date.now()
-    isDirty = false
     if (!startQueued()) {
       go('cooldown')
-      timer = setTimeout(() => startQueued() || go('idle'), cooldownMs)
+      timer = setTimeout(() => startQueued() || go('idle'), AUTO_SYNC_COOLDOWN_MS)
     }
   }
 
@@ -106,11 +93,10 @@ export function createSyncScheduler({
     onStateChange: stateListeners.add,
     onWorkQueued: queueListeners.add,
     setExecutor: (next: Executor) => void (executor = next),
-    markDirty: () => void (isDirty = true),
 
     trigger(source: SyncRunTrigger): void {
       if (!executor) return
-      if (source === 'window-focus' && !isDirty && !hasPassed(windowFocusStaleMs, lastEnd)) return
+      if (source === 'window-focus' && !hasPassed(WINDOW_FOCUS_STALE_MS, lastEnd)) return
       if (state === 'idle' || state === 'debouncing') return debounce(source)
       queued = source
       queueListeners.tell(source)
