@@ -100,7 +100,7 @@ export class Reconciler {
       ...options,
       capture: async (run, change) =>
         this.#withFiles(
-          (files) => new FileApply({ ...options, files, notes: this.#notes() }).capture(run, change.itemId),
+          (files) => new FileApply({ ...options, files }).capture(run, change.itemId),
           await this.#affectedPaths(run, change),
         ),
     })
