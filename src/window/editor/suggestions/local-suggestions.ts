@@ -212,8 +212,7 @@ class SuggestionAsker {
       )
       if (!answer) return
       this.#lastLatencyMs = answer.totalLatencyMs ?? performance.now() - askedAt
-      // The streamed text may already be longer than the answer.
-      show(shown.startsWith(answer.text) ? shown : answer.text, 'final', answer.firstTokenLatencyMs)
+      show(answer.text, 'final', answer.firstTokenLatencyMs)
     } catch {
       // Errors are ignored, since the user didn't ask for a suggestion.
     } finally {
