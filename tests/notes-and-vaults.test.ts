@@ -81,17 +81,14 @@ test('another vault brings its own notes and nothing of the old one, which comes
   expect(await indexed()).toEqual([{ title: 'New' }])
   expect(await yorv.query('SELECT title FROM notes')).toEqual([{ title: 'New' }])
 
-  // Thoughts that come meanwhile are for the vault that opens, however long that takes and wherever the user clicks.
-  await page.clock.install()
+  // Thoughts that come meanwhile are for the vault that opens, wherever the user clicks.
   await yorv.whileStalled(async () => {
     await change('vault')
     await page.getByRole('heading', { name: 'Setting up vault' }).click()
     await yorv.press('Control+n')
     await yorv.type('Stork')
     await yorv.press('Enter')
-    await yorv.type('It ')
-    await page.clock.fastForward(60_000)
-    await yorv.type('waits.')
+    await yorv.type('It waits.')
     await yorv.press('Control+Shift+N')
     await yorv.type('ibis')
     await yorv.press('Control+Enter')

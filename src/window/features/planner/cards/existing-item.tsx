@@ -7,6 +7,7 @@ import {
   type RecurringSeries,
 } from '#core/planner/index.ts'
 import { isNativeMobile } from '#core/platform/platform.ts'
+import { holdKeysWhile } from '#core/focus/typed-ahead.ts'
 import { IconButton } from '#core/ui/index.ts'
 import { StatusPip } from '#features/tasks/index.ts'
 import { Attached } from './attached.tsx'
@@ -142,7 +143,8 @@ export function ExistingItem(props: ExistingItemProps) {
         <Attached
           target={target}
           busy={isBusy}
-          onAttach={(kind) => void act((now) => changes.attach(now, kind))}
+          // What is typed from the press on is for the new note.
+          onAttach={(kind) => holdKeysWhile(act((now) => changes.attach(now, kind)))}
           onOpen={(open) => {
             void open()
             onClose()

@@ -8,6 +8,7 @@ import {
   type CalendarItem,
   type PlannerTimeFormat,
 } from '#core/planner/index.ts'
+import { holdKeysWhile } from '#core/focus/typed-ahead.ts'
 import { Button } from '#core/ui/index.ts'
 import { showPlannerError } from '../planner-view.ts'
 import { CardLine, CardTools } from './card-parts.tsx'
@@ -77,7 +78,7 @@ export function PlannerEventCard({ event: item, types, timeFormat, onClose }: Pl
               Join
             </Button>
           )}
-          <Button icon={FileText} disabled={isOpening} onClick={() => void takeNotes()}>
+          <Button icon={FileText} disabled={isOpening} onClick={() => holdKeysWhile(takeNotes())}>
             {item.notePath ? 'Open notes' : 'Take notes'}
           </Button>
         </div>
