@@ -27,10 +27,15 @@ test('tabs follow a renamed note over a restart, and a deleted one stays deleted
   await yorv.page.locator('.cm-content', { hasText: 'two' }).click()
   await yorv.type('last words ')
   await yorv.chooseFor('Boat', 'Delete')
-  await yorv.page.getByRole('alertdialog').getByRole('button', { name: 'Move to Trash' }).click()
+  await yorv.whileStalled(async () => {
+    await yorv.page.getByRole('alertdialog').getByRole('button', { name: 'Move to Trash' }).click()
+    await yorv.type('of it')
+  }, 'delete-file')
   await yorv.until('the closed tab', async () => (await tabs()).join() === 'Journey')
+  await yorv.type('and more')
   await yorv.page.waitForTimeout(1500)
   expect(existsSync(join(yorv.vault, 'Boat.md'))).toBe(false)
+  expect(await yorv.read('Journey.md')).toBe('one\n')
 
   // A new note gets its name only with the end of the program.
   await yorv.press('Control+n')

@@ -234,6 +234,8 @@ function createNotesController(options: NotesControllerOptions) {
     { closeTabs = false, refresh = false }: DeletionOptions = {},
   ): Promise<boolean> {
     const { vaultPath } = state()
+    // What the user goes on typing is neither for this note nor for the one that takes its place.
+    if (closeTabs && tabsBelow(path).some(({ id }) => isWrittenIn(id))) leaveForGood()
     try {
       const deleted = await openEditorRegistry.run(async () => {
         const { success } = await NoteFileService.destroy(db, fs, path, deleteEntry)
