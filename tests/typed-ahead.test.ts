@@ -200,7 +200,7 @@ test('a new note takes its name and its text while other parts of the window are
   await yorv.untilSaved('Heron.md', 'grey!')
 })
 
-test('a note of a template takes what is typed at once, and a name that is refused later is told', async () => {
+test('a note of a template takes what is typed at once, and a name that is refused later is told and kept', async () => {
   yorv = await Driver.start({
     notes: { 'Alpha.md': 'first\n', 'Templates - Yorv/Trip.md': '# {{title}}\n\n## Plan\n' },
   })
@@ -230,6 +230,15 @@ test('a note of a template takes what is typed at once, and a name that is refus
   await yorv.type('Alpha')
   await yorv.row('Alpha').click()
   await page.getByText('"Untitled" keeps its name.').waitFor()
+  await yorv.untilSaved('Untitled.md', 'Alpha\n')
+
+  // A thought that is too long for a name, when the program ends.
+  const thought = 'Herons stand still. '.repeat(15).trim()
+  await yorv.press('Control+n')
+  await page.locator('[aria-label="Name"]:focus').waitFor()
+  await yorv.type(thought)
+  await yorv.quit()
+  expect(await yorv.read('Untitled (1).md')).toBe(`${thought}\n`)
 })
 
 test('accents, composed text and bold that are typed while a note gets its name stand in it', async () => {
@@ -389,6 +398,23 @@ test('what is typed right after a click in the tree or in a list stands in that 
   await yorv.untilWritingIn('stork', 'primary')
   await yorv.type('ibis ')
   await yorv.untilSaved('Beta.md', 'crane stork ibis second\n')
+})
+
+test('what is typed right after a choice in the menu of a note is for what it opens', async () => {
+  yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n', 'Beta.md': 'second\n' } })
+  for (const [row, item, word, note, text] of [
+    ['Beta', 'New Note', 'heron', 'heron.md', ''],
+    ['Beta', 'Rename', 'ibis', 'ibis.md', 'second\n'],
+    ['ibis', 'Split Right', 'stork', 'ibis.md', 'stork\nsecond\n'],
+  ] as const) {
+    await yorv.openNote('Alpha', 'first')
+    await yorv.whileStalled(async () => {
+      await yorv.chooseFor(row, item)
+      await yorv.type(`${word}\n`)
+    }, 'bridge:menu-choice')
+    await yorv.untilSaved(note, text)
+  }
+  expect(await yorv.read('Alpha.md')).toBe('first\n')
 })
 
 test('what is typed for a locked note does not end in the field that had the focus', async () => {
