@@ -169,7 +169,7 @@ test('a shortcut in the middle of a composed word ends the word, and then does w
   await yorv.untilSaved('Alpha.md', 'first\n日记日记')
 })
 
-test('after a click on the name above a note, and after a new name, the user goes on writing where they were', async () => {
+test('after a click on the name above a note, the color mode or the way to split, and after a new name, the user goes on writing where they were', async () => {
   yorv = await Driver.start({ notes: { 'Plan.md': '# Plan\n\nold' } })
   await yorv.openNote('Plan', 'old')
   await yorv.press('Control+End')
@@ -182,7 +182,12 @@ test('after a click on the name above a note, and after a new name, the user goe
   await yorv.type('Road')
   await yorv.press('Enter')
   await yorv.type(' heron')
-  await yorv.untilSaved('Road.md', '# Plan\n\nold new heron')
+  await yorv.press('Control+\\')
+  for (const button of [/^Color mode/, 'Switch to a top/bottom split']) {
+    await yorv.page.getByRole('button', { name: button }).first().click()
+    await yorv.type('!')
+  }
+  await yorv.untilSaved('Road.md', '# Plan\n\nold new heron!!')
 })
 
 test('Escape leads from the name of a new note, and from what a click has opened, back to the text', async () => {

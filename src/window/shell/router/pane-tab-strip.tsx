@@ -17,7 +17,7 @@ function PaneButtons({ paneId }: { paneId: PaneId }) {
   const isStacked = appStore((state) => state.splitView.orientation === 'vertical')
   const { split, swap, closePane } = splitPanesController
   return (
-    <div className="pane-buttons">
+    <div className="pane-buttons" onMouseDown={(event) => event.preventDefault()}>
       <IconButton
         icon={isStacked ? Columns2 : Rows2}
         label={isStacked ? 'Switch to a left/right split' : 'Switch to a top/bottom split'}

@@ -1,5 +1,5 @@
 import { Monitor, Moon, Palette, Sun } from 'lucide-react'
-import { useEffect } from 'react'
+import { useEffect, type MouseEvent } from 'react'
 import { uiController } from '#core/workspace/index.ts'
 import {
   applySettingsToDocument,
@@ -41,9 +41,11 @@ export function ThemeToggle({ collapsed = false }: { collapsed?: boolean }) {
   const tip = forced
     ? `${theme.label} uses ${forced} mode. Open Appearance to change the app theme.`
     : `Color mode: ${label}`
-  if (collapsed) return <IconButton icon={shown.icon} label={tip} onClick={change} />
+  // Nobody leaves the text for this.
+  const given = { onMouseDown: (event: MouseEvent) => event.preventDefault(), onClick: change }
+  if (collapsed) return <IconButton icon={shown.icon} label={tip} {...given} />
   return (
-    <button type="button" className="row" data-tip={tip} onClick={change}>
+    <button type="button" className="row" data-tip={tip} {...given}>
       <Icon of={shown.icon} />
       <span className="cut">{shown.label}</span>
     </button>
