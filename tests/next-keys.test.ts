@@ -82,6 +82,16 @@ const doors: Door[] = [
       await yorv.press('Enter')
     },
   },
+  // The search gives the focus back to the tree, and there is no text yet that could have it.
+  {
+    async before() {
+      await showDashboard()
+      await yorv.page.getByRole('tree').focus()
+    },
+    open: find,
+    note: 'From dashboard',
+    around: ['', '\nold\n'],
+  },
 ]
 
 test('through whatever door a note is opened, what is typed next stands in it, and nowhere else', async () => {
