@@ -6,7 +6,7 @@ import type { FsDriver } from '#core/runtime/files.ts'
 import { getRuntime } from '#core/context/index.ts'
 import { getRuntimeVaultDir } from '#core/runtime/vault-dir.ts'
 import { trackEvent, type TrackEvent } from '#core/telemetry/index.ts'
-import { uiController } from '#core/workspace/index.ts'
+import { forgetActs, uiController } from '#core/workspace/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import { promoteScratchpadEntry } from './promote-scratchpad-entry.ts'
 import { scratchpadRepository, type ScratchpadEntry } from './scratchpad-repository.ts'
@@ -110,6 +110,7 @@ export function createScratchpadController(options: ScratchpadControllerOptions 
       const { entries, totalCount } = store().scratchpad
       const entry = entries.find((one) => one.id === id)
       store().removeEntry(id)
+      forgetActs()
       try {
         if (await scratchpadRepository.destroy(db(), id)) {
           void broadcast()

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
 import { createFakeBridge } from '#core/testing/fake-bridge.ts'
 import { UnsavedDraft } from '#core/notes/unsaved-draft.ts'
-import { appStore, uiStore } from '#core/workspace/index.ts'
+import { appStore, asFileAct, turnLastAct, uiStore } from '#core/workspace/index.ts'
 import { createScratchpadController } from './scratchpad-controller.ts'
 import { createScratchpadStore } from './scratchpad-store.ts'
 
@@ -49,7 +49,7 @@ test('entries are kept, paged and deleted', async () => {
   ])
 })
 
-test('a deleted entry comes back to its place', async () => {
+test('a deleted entry comes back to its place, and Ctrl+Z takes back nothing that was done before', async () => {
   const { controller, scratchpad } = openScratchpad()
   for (const created of [1, 2, 3])
     index
@@ -59,7 +59,9 @@ test('a deleted entry comes back to its place', async () => {
       )
   await controller.load()
   const before = scratchpad().entries
+  await asFileAct(Promise.resolve(true), async () => 'Moved back')
   await controller.delete(before[1]!.id)
+  expect(turnLastAct('undo', false)).toBe(false)
   uiStore.getState().toast?.action?.onPress()
   await vi.waitFor(() => expect(scratchpad().entries).toHaveLength(3))
   expect(scratchpad().entries).toEqual(before.map((entry) => ({ ...entry, id: expect.any(Number) })))

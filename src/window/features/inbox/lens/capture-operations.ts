@@ -4,7 +4,7 @@ import { copyToClipboard, getShellPort, shellController } from '#core/platform/i
 import { findAppBridge } from '#core/runtime/index.ts'
 import { tasksController } from '#core/tasks/index.ts'
 import { confirmAction } from '#core/ui/index.ts'
-import { appStore } from '#core/workspace/index.ts'
+import { appStore, forgetActs } from '#core/workspace/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import { clipboardCapture } from '../ambient-capture.ts'
 import type { InboxCapture } from '../capture-types.ts'
@@ -101,6 +101,7 @@ async function addToBrainstorm(item: InboxCapture): Promise<string> {
 async function remove(item: InboxCapture): Promise<string | null> {
   const question = { title: 'Delete capture?', text: `Delete "${item.title}"?`, action: 'Delete', danger: true }
   if (!(await confirmAction(question))) return null
+  forgetActs()
   await deleteCapture(item.id)
   return 'Capture deleted'
 }
