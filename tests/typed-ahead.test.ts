@@ -48,11 +48,11 @@ test('what is typed right after the keys that open something stands in it, and n
     await yorv.untilWritingIn('first')
   }
 
-  // A task that was not captured is still there, and the next one isn't glued to it.
+  // A task that was dismissed doesn't join the next one.
   await yorv.press('Control+Shift+I')
   await yorv.type('egret')
   const task = page.getByRole('textbox', { name: 'what needs doing?' })
-  await expect.poll(() => task.inputValue()).toBe('heron egret')
+  await expect.poll(() => task.inputValue()).toBe('egret')
   await yorv.press('Escape')
   await yorv.untilWritingIn('first')
 

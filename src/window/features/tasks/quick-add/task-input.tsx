@@ -20,7 +20,7 @@ export interface TaskInputProps {
   initialValue?: string
   /** Shows the key "n" while the field has no focus. */
   showKeyHint?: boolean
-  /** The field stands in a card that Escape closes. Elsewhere Escape discards what is typed. */
+  /** The field stands in a card that Escape closes. Elsewhere Escape only leaves the field. */
   isInCard?: boolean
   /** Keeps what is typed until it is a task, also while the field is not on screen. */
   unsaved?: UnsavedTask
@@ -102,9 +102,10 @@ export function TaskInput(props: TaskInputProps) {
     if (event.key === 'Enter' && !event.shiftKey) {
       event.preventDefault()
       if (!task.isEmpty) void task.commit()
-    } else if (event.key === 'Escape' && !isInCard) {
-      event.preventDefault()
+    } else if (event.key === 'Escape') {
       task.discard()
+      if (isInCard) return
+      event.preventDefault()
       input.current?.blur()
     }
   }
