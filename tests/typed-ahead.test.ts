@@ -184,6 +184,33 @@ test('what is typed and pasted after the name of a new note stands in its text, 
   await yorv.untilSaved('Egret.md', 'Its text')
 }, 300_000)
 
+test('what is typed for a new note stands in it alone, also if another program takes its path and its text is read late', async () => {
+  yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n' } })
+  const { page } = yorv
+  await yorv.openNote('Alpha', 'first')
+  const write = async (name: string, text: string) => {
+    await yorv.press('Control+n')
+    await page.locator('[aria-label="Name"]:focus').waitFor()
+    await yorv.type(name)
+    await yorv.press('Enter')
+    await yorv.type(text)
+  }
+  await yorv.whileStalled(async () => {
+    await yorv.whileStalled(async () => {
+      await yorv.whileStalled(async () => {
+        await write('Heron', 'grey')
+        await yorv.write('Untitled.md', 'other\n')
+      }, 'runtime:notes:write')
+      await page.getByRole('tab', { name: 'Heron' }).waitFor()
+      // Only for the note's own unsaved text, not for what is typed before it is there.
+    }, `find-unsaved-text",["${yorv.vault}/Untitled (1).md`)
+    await yorv.untilSaved('Heron.md', 'grey')
+    await write('Ibis', 'white')
+    await yorv.untilSaved('Ibis.md', 'white')
+  }, 'forget-unsaved-text')
+  expect(await yorv.read('Untitled.md')).toBe('other\n')
+})
+
 test('a new note takes its name and its text while other parts of the window are still loading, whatever is clicked then', async () => {
   yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n' } })
   const { page } = yorv

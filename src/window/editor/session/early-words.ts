@@ -98,14 +98,21 @@ export class EarlyWords implements OpenSession {
     if (!waiting.has(this)) return true
     const { all: text, copy: before } = this
     this.copy = text ? copyOfEarlyWords(this.path) : null
+    const old = before && before !== this.copy ? before : undefined
     try {
+      // In one step: the next new note may have the old path already.
       if (this.copy)
-        await requireAppBridge().keepUnsavedText(this.copy, packChange({ from: 0, to: 0, insert: text }, ''))
+        await requireAppBridge().keepUnsavedText(
+          this.copy,
+          packChange({ from: 0, to: 0, insert: text }, ''),
+          undefined,
+          old,
+        )
+      else if (old) await forget(old)
     } catch (error) {
       this.failure = error
       return false
     }
-    if (before && before !== this.copy) await forget(before)
     return true
   }
 

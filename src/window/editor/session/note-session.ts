@@ -37,6 +37,8 @@ interface EditElsewhere {
 export class NoteSession extends OpenFile<NoteSessionPorts> {
   readonly viewers = new Set<NoteViewer>()
   readonly history: TextHistory
+  /** Resolves once the session has the unsaved text of an earlier start. */
+  restored: Promise<void> | undefined
   protected readonly failureLog = '[Editor] Error saving file:'
   protected override readonly isCopiedEarly = true
   #anchors = new Set<Anchor>()

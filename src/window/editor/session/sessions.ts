@@ -79,8 +79,9 @@ async function readSession(path: string): Promise<NoteSession | null> {
   if (known || stored === null) return known ?? null
   const session = start(path, stored)
   const warn = (error: unknown) => console.warn('[Editor] unsaved text not restored:', error)
-  await restoreUnsavedText(session).catch(warn)
-  await loadEarlyWords(path)
+  session.restored = restoreUnsavedText(session)
+    .catch(warn)
+    .then(() => loadEarlyWords(session.path))
   return session
 }
 
@@ -97,6 +98,8 @@ export async function joinNote(path: string, viewer: NoteViewer): Promise<NoteSe
     session = opened
   }
   session.viewers.add(viewer)
+  // The note may get its name meanwhile, and then opens in its editor again.
+  await session.restored
   return session
 }
 
