@@ -315,6 +315,17 @@ test('accents, composed text and bold that are typed while a note gets its name 
   await yorv.type(' b')
   await yorv.untilSaved('Ibis.md', 'a 日记 b')
 
+  // As the very first input, before the disk has made the note.
+  await yorv.whileStalled(async () => {
+    await yorv.press('Control+n')
+    await page.locator('[aria-label="Name"]:focus').waitFor()
+    await yorv.type('Egret')
+    await yorv.press('Enter')
+    await compose('ri', '日')
+    await insert('日记')
+  })
+  await yorv.untilSaved('Egret.md', '日记')
+
   // Before there is a note to write in.
   await yorv.whileStalled(async () => {
     await yorv.press('Control+n')
