@@ -127,6 +127,7 @@ test('a slide shows all of a long list, a tall photo and wide lines, and one tha
   await yorv.runCommand('Present Note')
   await page.getByText('1 / 3').waitFor()
   await page.keyboard.press('ArrowRight')
+  await page.getByText('2 / 3').waitFor()
   await page.locator('.slide-show section:visible').hover()
   await page.mouse.wheel(0, 10_000)
   await expect.poll(() => endOf('p')).toBeLessThan(1)
