@@ -129,12 +129,15 @@ function registerFileChannels(context: Context) {
     await keepProtection([path], () => files.deleteFile(path))
     protection.forgetProtectedKeysUnder(path)
   })
-  channels.handle('runtime:fs:rename', async (_page, oldPath, newPath) => {
+  channels.handle('runtime:fs:rename', async (page, oldPath, newPath) => {
     assertInsideVault(oldPath)
     assertInsideVault(newPath)
     const renamed = await keepProtection([oldPath, newPath], () => renameInVault(context, plain, oldPath, newPath))
-    // The page that asked gets its response first.
-    setImmediate(() => pages.broadcast('file-renamed', renamed))
+    // The page that asked gets its response first, and by now may have a new note at the old path.
+    setImmediate(() => {
+      pages.broadcastExcept(page, 'file-renamed', renamed)
+      page.send('file-renamed', { ...renamed, isAnswer: true })
+    })
   })
   channels.handle('runtime:fs:mkdir', (_page, path) => {
     assertInsideVault(path)
