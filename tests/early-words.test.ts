@@ -85,7 +85,7 @@ test('who left a note before it was there goes on behind what was typed for it',
     if (name === 'Luggage') await yorv.reload()
     await yorv.openNote(name, old)
     await yorv.type('Two. ')
-    await yorv.until('both in their order', async () => (await yorv.read(`${name}.md`)).includes('One. Two. '))
+    await expect.poll(() => yorv.read(`${name}.md`)).toContain('One. Two. ')
   }
 })
 
