@@ -43,9 +43,9 @@ test('a mood leaves the rest of the note alone, and the days can be walked throu
     expect(note.startsWith(`---\n${front}mood: 4\nmood_label: good\nmood_tags: ["hopeful"]\nmood_logged: `)).toBe(true)
     expect(note.endsWith('Z"\n---\nSailed home\n')).toBe(true)
     await yorv.press('Control+z')
+    await yorv.untilSaved(fileOf(0), `---\n${front}---\nSailed home\n`)
+    await yorv.press('Control+Shift+Z')
   }, 'known')
-  await yorv.untilSaved(fileOf(0), `---\n${front}---\nSailed home\n`)
-  await yorv.press('Control+Shift+Z')
   await yorv.untilSaved(fileOf(0), note)
   // The cursor has stayed where the user was writing.
   await yorv.type('Late')
