@@ -53,7 +53,7 @@ async function eraseAll(connection: Connection): Promise<void> {
       const isWanted = () => connection.open && wish.get(PENDING) === current
       try {
         for (const table of listWordIndexes(connection))
-          if (isWanted()) await mergeWordIndex(connection, table, { isWhole: true, isWanted })
+          if (isWanted()) await mergeWordIndex(connection, table, isWanted)
       } catch (error) {
         if (isWanted()) throw error
       }

@@ -3,45 +3,22 @@ import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { eraseDeletedWords, shortenLog, wantWordsErased } from './erase-words.ts'
-import { catchUpMerging, mergeWordIndex, putOffMerging } from './merge-words.ts'
+import { mergeWordIndex } from './merge-words.ts'
 import { openConnection } from './open-connection.ts'
-import type { Connection } from './types.ts'
 
 afterEach(() => void vi.restoreAllMocks())
 
-const countPieces = (connection: Connection) =>
-  connection.prepare('SELECT count(DISTINCT segid) FROM notes_fts_idx').pluck().get() as number
-
-test('merging that was put off until the program ended is made up for, and no word is lost', async () => {
+test('an index whose merging an earlier version has put off is merged again', () => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
   const file = join(tempFolder(), 'yorv.db')
   let connection = openConnection(file)
-  const addNotes = (from: number, to: number) => {
-    const insert = connection.prepare("INSERT INTO notes_fts (path, title, content) VALUES (?, 'title', ?)")
-    const texts = Array.from({ length: 400 }, (_, at) => `word${at}`).join(' ')
-    for (let at = from; at < to; at++) insert.run(`/v/${at}.md`, `${texts} only${at}`)
-  }
-  await putOffMerging(connection)
-  addNotes(0, 200)
-  expect(countPieces(connection)).toBe(200)
+  connection.exec("INSERT INTO notes_fts (notes_fts, rank) VALUES ('automerge', 0)")
   connection.close()
-
   connection = openConnection(file)
-  addNotes(200, 300)
-  expect(countPieces(connection)).toBeLessThan(200)
-  // The user may go on writing, and a turn of 300 pages holds up a save for long.
-  const turns: number[] = []
-  await catchUpMerging(connection, async (pages) => void turns.push(pages))
-  expect(Math.max(...turns)).toBeLessThan(100)
-  expect(countPieces(connection)).toBeLessThan(20)
-  const find = connection.prepare('SELECT path FROM notes_fts WHERE notes_fts MATCH ?').pluck()
-  expect([find.all('only7'), find.all('only299'), find.all('word1').length]).toEqual([['/v/7.md'], ['/v/299.md'], 300])
-
-  await putOffMerging(connection)
-  addNotes(300, 950)
-  expect(countPieces(connection)).toBeGreaterThan(600)
-  for (let group = 0; group < 20; group++) await putOffMerging(connection)
-  expect(countPieces(connection)).toBeLessThan(600)
+  const insert = connection.prepare("INSERT INTO notes_fts (path, title, content) VALUES (?, 'title', ?)")
+  for (let at = 0; at < 200; at++) insert.run(`/v/${at}.md`, `garden only${at}`)
+  const countPieces = connection.prepare<[], number>('SELECT count(DISTINCT segid) FROM notes_fts_idx').pluck()
+  expect(countPieces.get()).toBeLessThan(50)
   connection.close()
 })
 
@@ -70,7 +47,7 @@ test('deleted words are erased although notes are saved meanwhile', async () => 
   connection.exec("INSERT INTO notes_fts (notes_fts) VALUES ('optimize')")
   insert.run('/v/secret.md', text('xylophone', 100))
   connection.exec("DELETE FROM notes_fts WHERE path = '/v/secret.md'")
-  const erasing = mergeWordIndex(connection, 'notes_fts', { isWhole: true })
+  const erasing = mergeWordIndex(connection, 'notes_fts')
   await new Promise(setImmediate)
   for (let at = 0; at < 10; at++) insert.run(`/v/${at}.md`, 'saved')
   await erasing

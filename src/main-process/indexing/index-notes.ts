@@ -221,13 +221,11 @@ export function createNoteIndexer({
     return next
   }
 
-  async function writeSuggestions(notes: readonly IndexedNote[], suggested: readonly SuggestedTags[]): Promise<void> {
-    const indexedAt = new Map(notes.map(({ path, modified }) => [path, modified]))
-    for (const { path, tags, modified } of suggested) {
+  async function writeSuggestions(notes: readonly (IndexedNote & SuggestedTags)[]): Promise<void> {
+    for (const { path, tags, modified } of notes) {
       await keepTurnShort()
       index.replaceAutoTags(path, tags)
-      // A note that was saved again meanwhile will be indexed again anyway.
-      if (modified === indexedAt.get(path)) setIndexed.run(modified, path)
+      setIndexed.run(modified, path)
     }
   }
 
@@ -266,7 +264,7 @@ export function createNoteIndexer({
       return note?.title === title && isUnchanged(path, note)
     },
     /** The last step of a note's indexing. */
-    storeSuggestions: (notes: readonly IndexedNote[], suggested: readonly SuggestedTags[]): Promise<void> =>
-      scope.transaction(() => writeSuggestions(notes, suggested)),
+    storeSuggestions: (notes: readonly (IndexedNote & SuggestedTags)[]): Promise<void> =>
+      scope.transaction(() => writeSuggestions(notes)),
   }
 }

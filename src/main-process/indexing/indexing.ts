@@ -4,11 +4,11 @@ import { getTransactionScope, type IndexDatabase, noteFileFailure, resumeFullTex
 import { createExcludedCheck } from '../vault/ignored-paths.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
 import { backfillActionItems } from './backfill-tasks.ts'
-import { createCheckpoints } from './checkpoints.ts'
 import { createBackfill } from './embeddings/backfill.ts'
 import { renewDamagedChunkWords } from './embeddings/chunk-words.ts'
 import type { EmbeddingClient } from './embeddings/embedding-client.ts'
 import { EmbeddingQueue } from './embeddings/embedding-queue.ts'
+import { createCheckpoints } from './checkpoints.ts'
 import { createEmbeddingStatus } from './embeddings/embedding-status.ts'
 import { openVectorStore } from './embeddings/vector-store.ts'
 import { followTaskSettings } from './follow-task-settings.ts'
@@ -27,7 +27,7 @@ interface Options {
   /** The name that new notes get, from which no tags are suggested. */
   getNewNoteName?(): string
   embeddings: EmbeddingClient
-  tagger?: TagSuggester & { close?(): Promise<void> }
+  tagger?: TagSuggester
 }
 
 const isInTemplates = (path: string, { templates }: TaskExclusionSettings) =>
@@ -67,13 +67,11 @@ export function createIndexing({
     onIndexed: queueEmbeddingJob,
   })
   const readAhead = createReadAhead(index.loadTaskExclusionSettings)
-  const checkpoints = createCheckpoints(connection)
   const noteQueue = new NoteIndexQueue({
-    connection,
     indexer,
     tagger,
     readAhead,
-    checkpoints,
+    checkpoints: createCheckpoints(connection),
     getsSuggestions: (path) =>
       !isDrawingPath(path) && !isKanbanBoardPath(path) && !isInTemplates(path, index.loadTaskExclusionSettings()),
   })
@@ -116,7 +114,7 @@ export function createIndexing({
     },
     untilNotesIndexed: (): Promise<void> => noteQueue.untilDone(),
     getIndexQueueLength: (): number => noteQueue.length,
-    setOnIndexingComplete: (callback: (many: boolean) => void): void => noteQueue.setOnIndexingComplete(callback),
+    setOnIndexingComplete: (callback: () => void): void => noteQueue.setOnIndexingComplete(callback),
     setSemanticSearchEnabled,
     backfillEmbeddings: backfill.backfillEmbeddings,
     getEmbeddingStatus: createEmbeddingStatus({

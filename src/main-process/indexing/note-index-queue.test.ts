@@ -7,16 +7,13 @@ import { createRowsLater } from './rows-later.ts'
 const connection = openIndexDatabase(':memory:').getDb()
 afterAll(() => void connection.close())
 
-function startQueue(end = async (_found: string[]): Promise<void> => {}, isSlow = false) {
+function startQueue(end = async (_found: string[]): Promise<void> => {}) {
   const found: string[] = []
   const readAhead: string[] = []
   const queue = new NoteIndexQueue({
-    connection,
     indexer: {
       async indexNotes(notes: readonly IndexEntry[]) {
         found.push(...notes.map(({ title }) => title))
-        const end = performance.now() + (isSlow ? notes.length * 15 : 0)
-        while (performance.now() < end);
         return { taken: notes.length, indexed: [] }
       },
       async storeSuggestions() {},
@@ -25,15 +22,14 @@ function startQueue(end = async (_found: string[]): Promise<void> => {}, isSlow 
     tagger: { suggestTags: async () => [] },
     readAhead: {
       async read(paths) {
-        readAhead.push(...paths)
-        return new Map()
+        // A slow disk, which gives only some of them in time.
+        const read = paths.slice(0, 150)
+        readAhead.push(...read)
+        return new Map(read.map((path) => [path, undefined]))
       },
-      rest: async () => {},
+      rest: () => end(found),
     },
-    checkpoints: {
-      wrote: async () => {},
-      end: () => end(found),
-    },
+    checkpoints: { wrote: async () => {}, end: async () => {} },
   })
   return { queue, found, readAhead }
 }
@@ -59,23 +55,11 @@ test('what was just written is found long before the rest of a vault, and the wi
   expect(new Set(found).size).toBe(found.length)
 })
 
-test('the word index is merged again after a vault was closed while its notes were indexed', async () => {
-  const automerge = connection.prepare("SELECT v FROM notes_fts_config WHERE k = 'automerge'").pluck()
-  const { queue } = startQueue()
-  for (let at = 0; at < 5000; at++) queue.add(`/v/${at}.md`, `${at}`)
-  await vi.waitFor(() => expect(automerge.get()).toBe(0), { interval: 1 })
-  await queue.forgetAll()
-  await vi.waitFor(() => expect(automerge.get()).toBe(16))
-})
-
-test.each([
-  ['many notes', 2000, false],
-  ['a few notes on a slow disk', 60, true],
-])('of %s, a worker reads all but the first ones ahead, each of them once', async (_, count, isSlow) => {
-  const { queue, found, readAhead } = startQueue(undefined, isSlow)
-  for (let at = 0; at < count; at++) queue.add(`/v/${at}.md`, `${at}`)
+test('a worker reads the notes of a vault ahead, each of them once', async () => {
+  const { queue, found, readAhead } = startQueue()
+  for (let at = 0; at < 2000; at++) queue.add(`/v/${at}.md`, `${at}`)
   await queue.untilDone()
-  expect(found).toHaveLength(count)
+  expect(found).toHaveLength(2000)
   expect(new Set(readAhead).size).toBe(readAhead.length)
-  expect(readAhead.length).toBeGreaterThan(count / 3)
+  expect(readAhead.length).toBe(2000)
 })

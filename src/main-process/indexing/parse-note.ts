@@ -21,6 +21,8 @@ export type ParsedNote = ReadNote & NoteParts
 
 /** The most letters that one message between workers contains. */
 const MOST_TEXT = 16 * 1024 * 1024
+/** What the user saves meanwhile waits for this. */
+const LONGEST_MS = 500
 
 export const parseNote = (text: string, path: string, exclusion: TaskExclusionSettings): NoteParts => ({
   links: extractWikilinks(text),
@@ -30,19 +32,22 @@ export const parseNote = (text: string, path: string, exclusion: TaskExclusionSe
 })
 
 /**
- * Returns null for notes that the caller should read itself: missing or changing files, failures, and the rest once the
- * texts become too long for one message.
+ * Stops early if the disk is slow, or the texts become too long for one message. Returns null for notes that the caller should
+ * read itself, such as missing or changing files.
  */
 export function parseNotes(paths: readonly string[], exclusion: TaskExclusionSettings): (ParsedNote | null)[] {
+  const notes: (ParsedNote | null)[] = []
+  const end = performance.now() + LONGEST_MS
   let length = 0
-  return paths.map((path) => {
-    if (length > MOST_TEXT) return null
+  for (const path of paths) {
+    if (length > MOST_TEXT || performance.now() > end) break
     try {
       const note = readNoteForIndexing(path)
       length += note?.text.length ?? 0
-      return note && { ...note, ...parseNote(note.text, path, exclusion) }
+      notes.push(note && { ...note, ...parseNote(note.text, path, exclusion) })
     } catch {
-      return null
+      notes.push(null)
     }
-  })
+  }
+  return notes
 }

@@ -8,9 +8,12 @@ export interface NoteAhead {
   exclusion: TaskExclusionSettings
 }
 
+/** Undefined for a note that the caller has to read itself. */
+export type NotesAhead = ReadonlyMap<string, NoteAhead | undefined>
+
 export interface ReadAhead {
-  /** The caller reads the notes that are missing in the result itself. */
-  read(paths: readonly string[]): Promise<Map<string, NoteAhead>>
+  /** Takes only as many notes as the disk gives within a moment. */
+  read(paths: readonly string[]): Promise<NotesAhead>
   /** Ends the worker, which frees its memory. */
   rest(): Promise<void>
 }
@@ -21,10 +24,10 @@ export function createReadAhead(loadExclusion: () => TaskExclusionSettings): Rea
   return {
     async read(paths) {
       const exclusion = loadExclusion()
-      const found = new Map<string, NoteAhead>()
+      const found = new Map<string, NoteAhead | undefined>()
       try {
         const notes = await parse(paths, exclusion)
-        for (const [at, note] of notes.entries()) if (note) found.set(paths[at]!, { note, exclusion })
+        for (const [at, note] of notes.entries()) found.set(paths[at]!, note ? { note, exclusion } : undefined)
       } catch (error) {
         console.warn('[FTS5] Notes could not be read ahead:', error)
       }

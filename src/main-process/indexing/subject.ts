@@ -54,7 +54,7 @@ export function createIndexingSubject(given: Context) {
       },
       'indexing events'() {
         index.setPostReconcileCallback(createTaskBroadcasts(index, pages))
-        indexing.setOnIndexingComplete((many) => pages.main()?.send('indexing-complete', { many }))
+        indexing.setOnIndexingComplete(() => pages.main()?.send('indexing-complete'))
       },
       'embedding model'() {
         if (getSetting('ai.semanticSearch', true))

@@ -12,13 +12,13 @@ export function createTagSuggestionJobs(connection: Connection) {
   const textOf = connection.prepare<[path: string], string>('SELECT c2 FROM notes_fts_content WHERE c0 = ?').pluck()
   const tagger = createAutoTagger({ ...createTagsRepository(connection), ...createFullTextRepository(connection) })
 
-  function suggest({ path, title, modified }: NoteToTag, isUnnamed: (title: string) => boolean): SuggestedTags | null {
+  function suggest({ path, title }: NoteToTag, isUnnamed: (title: string) => boolean): SuggestedTags | null {
     try {
       const indexed = textOf.get(path)
       if (indexed === undefined) return null
       // A name that Yorv has given says nothing of the note.
       const text = indexed.replace(FIRST_HEADING, (heading, name: string) => (isUnnamed(name) ? '' : heading))
-      return { path, modified, tags: tagger.suggestTags(text, isUnnamed(title) ? '' : title) }
+      return { path, tags: tagger.suggestTags(text, isUnnamed(title) ? '' : title) }
     } catch (error) {
       console.error(`[AutoTag] Error for ${title}:`, error)
       return null
@@ -26,7 +26,6 @@ export function createTagSuggestionJobs(connection: Connection) {
   }
 
   return {
-    learnWords: tagger.initVaultIndex,
     /** Notes that are no longer in the index are left out. */
     suggestTags(notes: readonly NoteToTag[], newNoteName = ''): SuggestedTags[] {
       const isUnnamed = (title: string) =>

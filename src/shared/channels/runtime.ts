@@ -72,7 +72,7 @@ export const runtimeChannels = {
   foundationRecordCall:
     request<(bindingId: string, root: string, command: RecordCommand) => unknown>()('foundation:record:call'),
   onNoteWritten: event<{ path: string; version: string }>()('note-written'),
-  onIndexingComplete: event<{ many: boolean }>()('indexing-complete'),
+  onIndexingComplete: event()('indexing-complete'),
   /** While the disk is full, the index misses changes. They are added once there is space again. */
   onIndexFull: event<{ isFull: boolean }>()('index-full'),
   onTaskChanged: event<{ task: unknown }>()('task-changed'),

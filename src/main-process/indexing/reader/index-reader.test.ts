@@ -110,20 +110,13 @@ test('no vector outlives its note', () => {
   expect(vectorCount()).toBe(0)
 })
 
-test('tags are suggested from the words of the vault, also by two workers', async () => {
+test('tags are suggested from the words of the vault', async () => {
   const paths = ['Garden.md', 'Park.md', 'gone.md'].map((name) => join(folder, name))
   const insert = index.getDb().prepare('INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)')
   for (const path of paths.slice(0, 2)) insert.run(path, 'Garden', '# Roses and compost')
   const tagger = createTagSuggester(join(folder, 'yorv.db'))
-  const suggest = async () => {
-    const suggested = await tagger.suggestTags(paths.map((path) => ({ path, title: 'Garden', modified: 1 })))
-    return suggested.filter(({ tags }) => tags.some(({ tag }) => tag === 'compost')).map(({ path }) => path)
-  }
-  const alone = await suggest()
-  tagger.prepareForMany()
-  const helped = await suggest()
-  await tagger.rest()
-  const aloneAgain = await suggest()
-  await tagger.close()
-  for (const found of [alone, helped, aloneAgain]) expect(found.toSorted()).toEqual(paths.slice(0, 2))
+  const suggested = await tagger.suggestTags(paths.map((path) => ({ path, title: 'Garden' })))
+  await tagger.close?.()
+  const found = suggested.filter(({ tags }) => tags.some(({ tag }) => tag === 'compost')).map(({ path }) => path)
+  expect(found).toEqual(paths.slice(0, 2))
 })
