@@ -156,6 +156,8 @@ export class NoteIndexQueue {
         .catch((error) => console.error('[AutoTag] Error storing tags:', error))
       await this.writing
     }
+    // What it has learned takes much memory, and doesn't include the last of so many notes.
+    if (notes.length > NOTES_AT_ONCE) await this.options.tagger.close?.()
   }
 
   private async askForTags(notes: readonly IndexedNote[]): Promise<(IndexedNote & SuggestedTags)[]> {
