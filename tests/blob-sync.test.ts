@@ -4,7 +4,15 @@ import { afterEach, expect, test } from 'vitest'
 import type { Driver } from './driver.ts'
 import { type Devices, startDevices } from './sync-service/devices.ts'
 import { readableWords } from './sync-service/stored-notes.ts'
-import { ACCOUNT, closeSettings, confirmConnection, openSettings, signIn, signUp } from './sync-service/sync-steps.ts'
+import {
+  ACCOUNT,
+  closeSettings,
+  confirmConnection,
+  connectBlobDevices,
+  openSettings,
+  signIn,
+  signUp,
+} from './sync-service/sync-steps.ts'
 
 let devices: Devices
 afterEach(() => devices?.close())
@@ -87,4 +95,32 @@ test('two folders are joined with both versions of a note, and edits reach the o
       const index = readFileSync(join(data, file), 'latin1')
       expect(keys.filter((key) => index.includes(key))).toEqual([])
     }
+})
+
+test('after the session has expired, signing in and the vault password are all that sync needs', async () => {
+  devices = await startDevices()
+  const { service } = devices
+  const yorv = await devices.start({ isBlobBuild, notes: { 'Plan.md': 'Sow\n' } })
+  await connectBlobDevices([yorv], service)
+  const settings = await openSettings(yorv, 'Sync')
+  service.expireTokens()
+  await settings.getByRole('button', { name: 'Sync now' }).click()
+  await settings.getByText('Your session has expired.').waitFor()
+  await closeSettings(yorv)
+  await yorv.openNote('Plan', 'Sow')
+  const status = yorv.page.getByTestId('sync-health-pill')
+  await status.filter({ hasText: 'Sign in again to resume sync' }).click()
+  await settings.getByRole('textbox', { name: 'Password', exact: true }).fill(ACCOUNT.password)
+  await yorv.press('Enter')
+  await settings.getByRole('heading', { name: 'Signed in' }).waitFor()
+  await closeSettings(yorv)
+  await status.filter({ hasText: 'Unlock Sync to continue' }).click()
+  const unlock = settings.getByRole('button', { name: 'Unlock and sync' })
+  await unlock.waitFor()
+  // Also within a minute after the sync that has failed.
+  expect(await unlock.isEnabled()).toBe(true)
+  await unlock.click()
+  await settings.getByLabel('Vault password', { exact: true }).fill(ACCOUNT.vaultPassword)
+  await yorv.press('Enter')
+  await status.filter({ hasText: /^Synced/ }).waitFor()
 })

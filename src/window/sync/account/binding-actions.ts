@@ -45,6 +45,7 @@ export function bindingActions({ get, set, port, scheduler }: SessionContext): B
       return makeSyncStatus({
         ...state,
         connected: binding !== null,
+        locked: !state.session?.vaultKey,
         lifecycleHydrated: state.syncLifecycleHydrated,
         rendererSyncing: state.syncing,
         paused: isBindingPausedIn(state.pausedBindings, binding),

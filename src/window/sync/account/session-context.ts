@@ -47,6 +47,8 @@ export function startSession(context: SessionContext, email: string, account: Au
     reauthenticationEmail: null,
     pendingConfirmationEmail: null,
     pendingSignupKeys: null,
+    // The last sync may have shown that the old session has ended.
+    manualPullCooldownUntil: 0,
   })
   persistSession(context, session)
 }

@@ -5,6 +5,7 @@ import { describeConnectionInspectionError, makeSyncStatus, type SyncStatusInput
 const HEALTHY: SyncStatusInput = {
   authStatus: 'logged_in',
   connected: true,
+  locked: false,
   lifecycleHydrated: true,
   activeRun: null,
   rendererSyncing: false,
@@ -32,6 +33,7 @@ test.each<[string, number, Partial<SyncStatusInput>, Partial<SyncHealthReport>]>
   ['Sync status unavailable', 0, { lifecycleHydrated: false, paused: true }, {}],
   ['Automatic sync paused', 0, { paused: true, interrupted: true }, {}],
   ['Sign in again to resume sync', 0, {}, { lastError: { code: 'auth', ...FAILED }, conflicts: 1 }],
+  ['Unlock Sync to continue', 0, { locked: true }, { lastError: { code: 'auth', ...FAILED } }],
   ['1 deletion choice need review', 1, { browserOnline: false }, { pendingDeletionDecisions: 1 }],
   [
     'Offline - 3 changes waiting to sync',

@@ -38,6 +38,8 @@ export interface SyncStatusInput {
   authStatus: AuthStatus
   /** The open folder has a cloud vault. */
   connected: boolean
+  /** The vault password has not been typed since the sign-in. */
+  locked: boolean
   lifecycleHydrated: boolean
   activeRun: SyncRunSnapshot | null
   rendererSyncing: boolean
@@ -76,6 +78,8 @@ function findStatus(input: SyncStatusInput, evidence: SyncHealthReport, issues: 
   if (!input.connected) return ['blocked', 'not_connected', 'Sync not connected']
   if (input.paused) return ['paused', 'binding_paused', 'Automatic sync paused']
   if (input.interrupted) return ['blocked', 'interrupted_run', 'Sync interrupted - review required']
+  // After a new sign-in, the last error is still that of the session before.
+  if (input.locked) return ['blocked', 'vault_locked', 'Unlock Sync to continue']
   if (lastError?.code === 'auth')
     return ['blocked', 'authentication_required', 'Sign in again to resume sync', 'reauthenticate']
   if (lastError?.code === 'quota_exceeded') return ['blocked', 'quota_exceeded', 'Cloud storage is full', 'quota']
