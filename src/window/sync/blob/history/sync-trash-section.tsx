@@ -1,7 +1,7 @@
 import { RotateCcw, Trash2 } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { onWindowEvent } from '#core/registry/window-events.ts'
-import { Button, Icon, Spinner } from '#core/ui/index.ts'
+import { Button, Icon, Spinner, VirtualList } from '#core/ui/index.ts'
 import { ErrorNotice } from '../../screens/notices.tsx'
 import screen from '../../screens/screens.module.css'
 import { countText } from '../count-text.ts'
@@ -65,11 +65,19 @@ export function SyncTrashSection() {
       {status === 'error' && <ErrorNotice text={errorMessage ?? 'Failed to load trash.'} />}
       {isLoaded && count === 0 && <p className={screen.about}>Trash is empty.</p>}
       {isLoaded && items.length > 0 && (
-        <ul className={styles.rows} tabIndex={0} aria-label="Deleted notes">
-          {items.map((item) => {
+        <VirtualList
+          className={styles.rows}
+          role="list"
+          tabIndex={0}
+          aria-label="Deleted notes"
+          items={items}
+          rowHeight="var(--control)"
+          keyOf={({ blobId }) => blobId}
+        >
+          {(item) => {
             const isBusy = busyId === item.blobId
             return (
-              <li key={item.blobId}>
+              <div role="listitem">
                 <span className="cut">{item.path}</span>
                 <span className={styles.fact}>
                   {formatStorageSize(item.sizeBytes)} · deleted {formatHoursOrDaysAgo(item.deletedAt)}
@@ -81,10 +89,10 @@ export function SyncTrashSection() {
                 <Button kind="plain" data-tip="Delete forever" disabled={isBusy} onClick={() => void hardDelete(item)}>
                   Delete
                 </Button>
-              </li>
+              </div>
             )
-          })}
-        </ul>
+          }}
+        </VirtualList>
       )}
       {undecryptable.length > 0 && (
         <p className={screen.about}>

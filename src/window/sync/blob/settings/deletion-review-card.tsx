@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { Button, Callout } from '#core/ui/index.ts'
+import { Button, Callout, VirtualList } from '#core/ui/index.ts'
 import type { DeletionDecisionGroup, DeletionResolution } from '#shared/sync/service/index.ts'
 import { Busy } from '../../screens/notices.tsx'
 import screen from '../../screens/screens.module.css'
@@ -82,9 +82,16 @@ export function DeletionReviewCard({ decision, resolving, onResolve }: DeletionR
               </Button>
             </div>
             {isOpen && (
-              <ul className={styles.rows}>
-                {paths.map((path) => (
-                  <li key={path}>
+              <VirtualList
+                className={styles.rows}
+                role="list"
+                aria-label="Deleted files"
+                items={paths}
+                rowHeight="var(--control)"
+                keyOf={(path) => path}
+              >
+                {(path) => (
+                  <div role="listitem">
                     <code className="cut">{path}</code>
                     {choices.map(({ resolution, one, oneLabel }) => (
                       <Button
@@ -97,9 +104,9 @@ export function DeletionReviewCard({ decision, resolving, onResolve }: DeletionR
                         {one}
                       </Button>
                     ))}
-                  </li>
-                ))}
-              </ul>
+                  </div>
+                )}
+              </VirtualList>
             )}
           </>
         )}

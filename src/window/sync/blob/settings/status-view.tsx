@@ -97,8 +97,9 @@ export function StatusView({ isEndpointBusy, gate }: StatusViewProps) {
   }
 
   return (
-    <div id="sync-status" className={screen.page} data-testid="blob-sync-status">
+    <div className={screen.page} data-testid="blob-sync-status">
       <section
+        id="sync-status"
         className={styles.status}
         style={{ '--tint': isLocked ? 'var(--text-3)' : (TINTS[state] ?? 'var(--warning)') } as CSSProperties}
       >
@@ -162,7 +163,7 @@ function WaitingDecisions({ status }: { status: SyncStatus }) {
         <div id="sync-deletions" className={screen.page}>
           {pendingDeletionDecisions.map((decision) => (
             <DeletionReviewCard
-              key={[decision.direction, decision.status, ...decision.paths].join('\n')}
+              key={[decision.direction, decision.status, decision.resolutionAction].join()}
               decision={decision}
               resolving={store.deletionDecisionResolving}
               onResolve={(group, resolution) => void store.resolveDeletionDecision(group, resolution)}

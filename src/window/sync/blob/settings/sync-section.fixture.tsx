@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import type { DeletionDecisionGroup } from '#shared/sync/service/index.ts'
 import type { SyncSessionStore } from '../../account/session-actions.ts'
 import { syncSessionStore } from '../../account/index.ts'
 import { RecoveryReviews } from '../../screens/recovery-reviews.tsx'
@@ -48,6 +49,13 @@ export default function SyncSectionFixture({ state = {}, rejects = {} }: SyncSec
       wsConnectionState: 'connected',
       ...Object.fromEntries(recorded.map((name) => [name, record(name)])),
       ...Object.fromEntries(QUIET.map((name) => [name, async () => {}])),
+      async resolveDeletionDecision(group: DeletionDecisionGroup, resolution: string) {
+        await record('resolveDeletionDecision')(resolution, group.paths)
+        const paths = syncSessionStore
+          .getState()
+          .pendingDeletionDecisions.flatMap((known) => known.paths.filter((path) => !group.paths.includes(path)))
+        syncSessionStore.setState({ pendingDeletionDecisions: [{ ...group, paths, pathCount: paths.length }] })
+      },
       ...state,
     })
   })

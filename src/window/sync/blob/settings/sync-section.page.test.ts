@@ -99,20 +99,24 @@ test('held deletions are decided for all files or for one', async () => {
     direction: 'cloud-to-local',
     status: 'pending',
     resolutionAction: null,
-    paths: ['/Beans.md', '/Peas.md'],
-    pathCount: 2,
+    paths: ['/Beans.md', '/Peas.md', ...Array.from({ length: 2000 }, (_, index) => `/Old/${index}.md`)],
+    pathCount: 2002,
   }
   const { page, button, asked } = await show({ state: { ...CONNECTED, pendingDeletionDecisions: [decision] } })
-  await page.getByText('2 files were deleted on another device.').waitFor()
-  await button('Review 2 files').click()
+  await page.getByText('2002 files were deleted on another device.').waitFor()
+  await button('Review 2002 files').click()
   await button('Keep /Peas.md locally').click()
+  // The list stays open for the next file, and draws only what is in view.
+  await button('Keep /Beans.md locally').click()
+  expect(await page.getByRole('list', { name: 'Deleted files' }).getByRole('listitem').count()).toBeLessThan(100)
   await button('Apply deletion locally').click()
-  const one = { ...decision, paths: ['/Peas.md'], pathCount: 1 }
+  const keep = 'resolveDeletionDecision ["keep-locally-and-restore-cloud"'
   await expect
     .poll(asked)
     .toEqual([
-      `resolveDeletionDecision ${JSON.stringify([one, 'keep-locally-and-restore-cloud'])}`,
-      `resolveDeletionDecision ${JSON.stringify([decision, 'apply-deletion-locally'])}`,
+      `${keep},["/Peas.md"]]`,
+      `${keep},["/Beans.md"]]`,
+      `resolveDeletionDecision ${JSON.stringify(['apply-deletion-locally', decision.paths.slice(2)])}`,
     ])
   expect(await accessibilityFaults(page)).toEqual([])
 })
