@@ -1,13 +1,14 @@
 import { ChevronRight, History, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
+import { dateFormat } from '#core/language/index.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { Button, EmptyState, Icon, IconButton, Modal, Spinner } from '#core/ui/index.ts'
 import { StoredText } from '#shared/notes/index.ts'
+import { formatByteSize } from '../settings/storage-size.ts'
 import { LineDiffView } from './line-diff-view.tsx'
 import { versionHistoryController, type VersionWriter } from './version-history-controller.ts'
 import { NO_HISTORY, type VersionHistoryItem, versionHistoryStore } from './version-history-store.ts'
-import { formatVersionSize, formatVersionTimestamp } from './version-texts.ts'
 import styles from './version-history-panel.module.css'
 
 export interface VersionHistoryPanelProps {
@@ -143,6 +144,14 @@ export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
   )
 }
 
+const formatVersionTimestamp = dateFormat({
+  month: 'short',
+  day: 'numeric',
+  year: 'numeric',
+  hour: 'numeric',
+  minute: '2-digit',
+})
+
 const labelOf = ({ version, createdAt }: VersionHistoryItem) => `v${version} - ${formatVersionTimestamp(createdAt)}`
 
 const Failure = ({ text }: { text: string }) => (
@@ -183,7 +192,7 @@ function RevisionList({ selected, isDisabled, onSelect }: RevisionListProps) {
             <b>v{item.version}</b>
             {item.version === busyVersion ? <Spinner /> : <Icon of={ChevronRight} />}
             <span>{formatVersionTimestamp(item.createdAt)}</span>
-            <span>{formatVersionSize(item.sizeBytes)}</span>
+            <span>{formatByteSize(item.sizeBytes)}</span>
           </button>
         ))}
     </div>

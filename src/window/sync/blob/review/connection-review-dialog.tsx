@@ -5,7 +5,8 @@ import type { ConnectionReview, ConnectionSetupStatus, PreflightReview } from '#
 import { Busy } from '../../screens/notices.tsx'
 import screen from '../../screens/screens.module.css'
 import { countText } from '../count-text.ts'
-import { describePlan, fileNameOfPath, formatByteSize, includedTypes } from './plan-texts.ts'
+import { formatByteSize } from '../settings/storage-size.ts'
+import { describePlan, fileNameOfPath, includedTypes } from './plan-texts.ts'
 import styles from './review.module.css'
 import { SetupDialog } from './setup-dialog.tsx'
 

@@ -1,14 +1,7 @@
 import { pathBaseName, withoutClosingSlashes } from '#shared/paths/index.ts'
 import type { PreflightReview } from '#shared/sync/service/index.ts'
 import { countText } from '../count-text.ts'
-
-const KIB = 1024
-
-/** Larger sizes stay in megabytes, so that both sides compare well. */
-export function formatByteSize(bytes: number): string {
-  if (bytes < KIB) return `${bytes} B`
-  return bytes < KIB ** 2 ? `${(bytes / KIB).toFixed(1)} KB` : `${(bytes / KIB ** 2).toFixed(1)} MB`
-}
+import { formatByteSize } from '../settings/storage-size.ts'
 
 export const fileNameOfPath = (path: string): string => pathBaseName(withoutClosingSlashes(path)) || path
 

@@ -16,25 +16,21 @@ function syncSettingsPort(): SyncSettingsAdapter {
   return { ...syncTypeToggles, ...syncExcludedFolders }
 }
 
+/** All settings of a kind are stored together, so each change has to begin with the result of the last one. */
+const afterLast = createSerialQueue()
+
 /** What of a vault takes part in sync. */
-function createSyncSettingsFacade({ getAdapter = syncSettingsPort, track = trackEvent } = {}) {
-  /** All settings of a kind are stored together, so each change has to begin with the result of the last one. */
-  const afterLast = createSerialQueue()
+export const legacySyncUiController = {
+  getTypeToggles: () => SyncSettingsStore.getTypeToggles(syncSettingsPort()),
+  setTypeToggles: (changed: Partial<SyncTypeToggles>) =>
+    afterLast(() => SyncSettingsStore.setTypeToggles(syncSettingsPort(), changed)),
+  getExcludedFolders: () => SyncSettingsStore.getExcludedFolders(syncSettingsPort()),
 
-  return {
-    getTypeToggles: () => SyncSettingsStore.getTypeToggles(getAdapter()),
-    setTypeToggles: (changed: Partial<SyncTypeToggles>) =>
-      afterLast(() => SyncSettingsStore.setTypeToggles(getAdapter(), changed)),
-    getExcludedFolders: () => SyncSettingsStore.getExcludedFolders(getAdapter()),
-
-    setExcludedFolders: (edit: (known: string[]) => string[], { action }: { action: 'add' | 'remove' }) =>
-      afterLast(async (): Promise<SavedFolders> => {
-        const known = await SyncSettingsStore.getExcludedFolders(getAdapter())
-        const saved = await SyncSettingsStore.setExcludedFolders(getAdapter(), edit(known))
-        if (saved.ok) track('sync_folder_exclusion_changed', { action, count: saved.folders.length })
-        return saved
-      }),
-  }
+  setExcludedFolders: (edit: (known: string[]) => string[], { action }: { action: 'add' | 'remove' }) =>
+    afterLast(async (): Promise<SavedFolders> => {
+      const known = await SyncSettingsStore.getExcludedFolders(syncSettingsPort())
+      const saved = await SyncSettingsStore.setExcludedFolders(syncSettingsPort(), edit(known))
+      if (saved.ok) trackEvent('sync_folder_exclusion_changed', { action, count: saved.folders.length })
+      return saved
+    }),
 }
-
-export const legacySyncUiController = createSyncSettingsFacade()

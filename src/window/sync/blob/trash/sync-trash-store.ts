@@ -25,7 +25,10 @@ export interface SyncTrashState {
 }
 
 /** The notes that sync has deleted and the service still keeps. */
-const createSyncTrashStore = () =>
-  create<SyncTrashState>(() => ({ status: 'idle', items: [], undecryptable: [], errorMessage: null, busyId: null }))
-
-export const syncTrashStore = createSyncTrashStore()
+export const syncTrashStore = create<SyncTrashState>(() => ({
+  status: 'idle',
+  items: [],
+  undecryptable: [],
+  errorMessage: null,
+  busyId: null,
+}))
