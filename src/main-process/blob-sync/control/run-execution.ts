@@ -228,6 +228,7 @@ export function createRunExecution(given: Given) {
           syncToggles,
           excludedFolders,
           signal,
+          onProgress: options.onProgress,
         },
         runEngine: (more) => runVaultSync({ ...options, ...more }),
         recordActivity: (setup, status) => recordRecovery(setup, runId, status),

@@ -3,6 +3,7 @@ import type {
   AtomicSetupMode,
   AtomicUploadItem,
   PreflightSummary,
+  SyncRunProgress,
   SyncServiceClient,
 } from '#shared/sync/service/index.ts'
 import type { FileApi } from '#shared/files/index.ts'
@@ -65,6 +66,7 @@ export interface AtomicUploadOptions extends PreflightSettings {
   approvedPlan?: PreflightPlan
   persisted?: AtomicUploadRecord
   signal?: AbortSignal
+  onProgress?(progress: SyncRunProgress): void
   /** Saves the upload, or, without one, releases it. */
   persist(record: AtomicUploadRecord | null): Promise<void>
   now?(): number

@@ -63,7 +63,11 @@ test('all files appear at once, also when the answer to the commit is lost', asy
   cloud.intercept = (request) => {
     if (request.startsWith('PUT')) expect(cloudPaths()).toEqual([])
   }
-  const { uploaded } = await AtomicInitialUpload.execute(options)
+  const progress: string[] = []
+  const onProgress: AtomicUploadOptions['onProgress'] = ({ current, total }) =>
+    void progress.push(`${current}/${total}`)
+  const { uploaded } = await AtomicInitialUpload.execute({ ...options, onProgress })
+  expect(progress).toEqual(['1/3', '2/3', '3/3'])
   expect(uploaded.map(({ path }) => path)).toEqual(['/a.md', '/b.md', '/c.md'])
   expect([cloudPaths(), await syncedPaths(), saved]).toEqual([
     ['/a.md', '/b.md', '/c.md'],

@@ -203,6 +203,8 @@ async function stageItems(
     if (next.state !== 'prepared') return { record, ended: next }
     status = next
     record = await adoptHandle(options, record, status.handle)
+    staged.add(item.ordinal)
+    options.onProgress?.({ phase: 'push', current: staged.size, total: record.affectedItems.length })
   }
   return { record }
 }

@@ -19,7 +19,7 @@ export interface FirstSyncOptions {
   setups: ConnectionSetupStore
   setupId: string
   /** With the transport that the run uses: it holds the fence around the cloud vault. */
-  input: SetupRunInput & { db: CallbackDb }
+  input: SetupRunInput & { db: CallbackDb } & Pick<SyncRunOptions, 'onProgress'>
   /** Runs the engine on the folder, without syncing settings and captures. */
   runEngine(
     options: Pick<SyncRunOptions, 'skipStateSync' | 'skipPush' | 'firstConnectKeepBoth' | 'signal'>,
