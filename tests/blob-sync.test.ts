@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import type { Driver } from './driver.ts'
@@ -97,10 +97,13 @@ test('two folders are joined with both versions of a note, and edits reach the o
     }
 })
 
-test('after the session has expired, signing in and the vault password are all that sync needs', async () => {
+test('the status leads out of an expired session and a full storage', async () => {
   devices = await startDevices()
   const { service } = devices
-  const yorv = await devices.start({ isBlobBuild, notes: { 'Plan.md': 'Sow\n' } })
+  const yorv = await devices.start({
+    isBlobBuild,
+    notes: { 'Plan.md': 'Sow\n', 'Old.md': 'Old\n', 'Bees.md': 'Hive\n', 'Day.md': 'Sun\n' },
+  })
   await connectBlobDevices([yorv], service)
   const settings = await openSettings(yorv, 'Sync')
   service.expireTokens()
@@ -122,5 +125,19 @@ test('after the session has expired, signing in and the vault password are all t
   await unlock.click()
   await settings.getByLabel('Vault password', { exact: true }).fill(ACCOUNT.vaultPassword)
   await yorv.press('Enter')
+  await status.filter({ hasText: /^Synced/ }).waitFor()
+  await closeSettings(yorv)
+
+  rmSync(join(yorv.vault, 'Old.md'))
+  const { id } = service.blobs.vaults()[0]!
+  const sent = () => service.blobs.list(id).filter(({ deletedAt }) => deletedAt === null)
+  await yorv.until('the deletion', async () => sent().length === 3)
+  service.play({ fault: { kind: 'refuse', status: 413, code: 'storage_quota_exceeded' }, endpoint: 'uploadBlob' })
+  await yorv.write('New.md', 'New\n')
+  await status.filter({ hasText: 'Cloud storage is full' }).click()
+  await settings.getByRole('button', { name: 'Free space' }).click()
+  await settings.getByRole('button', { name: 'Empty trash' }).click()
+  await yorv.page.getByRole('button', { name: 'OK', exact: true }).click()
+  await yorv.until('the new note', async () => sent().length === 4)
   await status.filter({ hasText: /^Synced/ }).waitFor()
 })

@@ -41,6 +41,12 @@ async function busy<Result>(
 const drop = (blobId: string) =>
   set({ items: syncTrashStore.getState().items.filter((item) => item.blobId !== blobId) })
 
+/** Files that the full storage refused fit in now. */
+function sendRefused() {
+  void account().fetchAccount()
+  account().scheduleAutoSync('push-mutation')
+}
+
 /**
  * Gives a file a new seal. The devices that know of its deletion take no version that they had before, since the service
  * alone must not bring back what the user has deleted.
@@ -107,14 +113,17 @@ export const syncTrashFacade = {
       await client.hardDeleteFromTrash(blobId)
       return true
     })
-    if (isDeleted) drop(blobId)
-    return isDeleted ?? false
+    if (!isDeleted) return false
+    drop(blobId)
+    sendRefused()
+    return true
   },
 
   async emptyAll() {
     const answer = await busy(ALL, 'empty trash failed', (client) => client.emptyTrash())
     if (!answer) return null
     set({ items: [], undecryptable: [] })
+    sendRefused()
     const freed_mb = Math.round((answer.freedBytes / 1024 ** 2) * 100) / 100
     trackEvent('sync_trash_emptied', { count: answer.purged, freed_mb })
     return answer
