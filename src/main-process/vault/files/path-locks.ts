@@ -10,10 +10,8 @@ export interface LockHandle {
 }
 
 interface LockRequest {
-  /** Each ends with "/", as folders do. */
+  /** Each ends with "/", so that whatever lies below it begins with it. */
   keys: string[]
-  /** All folders above them, up to the root. */
-  folders: string[]
   exclusive: boolean
   grant: () => void
 }
@@ -25,47 +23,11 @@ function lockKey(path: string): string {
   return key.endsWith('/') ? key : `${key}/`
 }
 
-function foldersAbove(key: string): string[] {
-  const folders: string[] = []
-  for (let end = key.length - 1; end > 0; folders.push(key.slice(0, end + 1))) end = key.lastIndexOf('/', end - 1)
-  return folders
-}
+/** Whether one of them is the other or lies below it. Written so that hundreds of locks are compared in no time. */
+const overlap = (one: string, other: string) => one.slice(0, other.length) === other.slice(0, one.length)
 
-interface Count {
-  all: number
-  exclusive: number
-}
-
-function count(counts: Map<string, Count>, key: string, exclusive: boolean, change: 1 | -1): void {
-  const known = counts.get(key) ?? { all: 0, exclusive: 0 }
-  known.all += change
-  if (exclusive) known.exclusive += change
-  if (known.all > 0) counts.set(key, known)
-  else counts.delete(key)
-}
-
-/** The paths that some requests lock. Finding a conflict takes as long with hundreds of requests as with two. */
-class Claims {
-  private readonly on = new Map<string, Count>()
-  private readonly below = new Map<string, Count>()
-
-  add({ keys, folders, exclusive }: LockRequest, change: 1 | -1 = 1): void {
-    for (const key of keys) count(this.on, key, exclusive, change)
-    for (const folder of folders) count(this.below, folder, exclusive, change)
-  }
-
-  remove(request: LockRequest): void {
-    this.add(request, -1)
-  }
-
-  conflictWith({ keys, folders, exclusive }: LockRequest): boolean {
-    const isTaken = (known: Count | undefined) => known !== undefined && (exclusive || known.exclusive > 0)
-    return (
-      keys.some((key) => isTaken(this.on.get(key)) || isTaken(this.below.get(key))) ||
-      folders.some((folder) => isTaken(this.on.get(folder)))
-    )
-  }
-}
+const conflict = (one: LockRequest, other: LockRequest) =>
+  (one.exclusive || other.exclusive) && one.keys.some((key) => other.keys.some((against) => overlap(key, against)))
 
 /**
  * Readers share a path, a writer has it alone, and a folder's lock covers all below it.
@@ -73,10 +35,8 @@ class Claims {
  * Not re-entrant: work that holds a lock must not ask for one on the same path.
  */
 export class PathLockCoordinator {
-  private readonly held = new Claims()
+  private readonly held = new Set<LockRequest>()
   private waiting: LockRequest[] = []
-  /** The paths that the waiting requests will lock. */
-  private awaited = new Claims()
 
   async acquire(paths: readonly string[], exclusive = true, signal?: AbortSignal): Promise<LockHandle> {
     if (paths.length === 0 || paths.length > MOST_PATHS) throw unavailable()
@@ -87,37 +47,30 @@ export class PathLockCoordinator {
     } catch {
       throw unavailable()
     }
-    const request: LockRequest = { keys, folders: keys.flatMap(foldersAbove), exclusive, grant: () => {} }
-    const handle = (hasWaited: boolean): LockHandle => {
-      let isHeld = true
-      return {
-        hasWaited,
-        release: () => {
-          if (!isHeld) return
-          isHeld = false
-          this.held.remove(request)
-          this.dispatch()
-        },
-      }
-    }
-    if (!this.held.conflictWith(request) && !this.awaited.conflictWith(request)) {
-      this.held.add(request)
-      return handle(false)
-    }
     return new Promise<LockHandle>((resolve, reject) => {
+      let hasWaited = false
       const abort = () => {
         this.waiting.splice(this.waiting.indexOf(request), 1)
-        this.awaited.remove(request)
         reject(unavailable())
         this.dispatch()
       }
-      request.grant = () => {
-        signal?.removeEventListener('abort', abort)
-        resolve(handle(true))
+      const request: LockRequest = {
+        keys,
+        exclusive,
+        grant: () => {
+          signal?.removeEventListener('abort', abort)
+          resolve({
+            hasWaited,
+            release: () => {
+              if (this.held.delete(request)) this.dispatch()
+            },
+          })
+        },
       }
       signal?.addEventListener('abort', abort, { once: true })
       this.waiting.push(request)
-      this.awaited.add(request)
+      this.dispatch()
+      hasWaited = true
     })
   }
 
@@ -136,20 +89,18 @@ export class PathLockCoordinator {
     }
   }
 
-  /** Grants all requests that no longer conflict with others, in their order. */
+  /** Grants all requests that conflict neither with a lock nor with a request before them. */
   private dispatch(): void {
-    if (this.waiting.length === 0) return
-    const awaited = new Claims()
+    const before = [...this.held]
     this.waiting = this.waiting.filter((request) => {
-      const mustWait = this.held.conflictWith(request) || awaited.conflictWith(request)
-      if (mustWait) awaited.add(request)
-      else {
+      const mustWait = before.some((other) => conflict(request, other))
+      before.push(request)
+      if (!mustWait) {
         this.held.add(request)
         request.grant()
       }
       return mustWait
     })
-    this.awaited = awaited
   }
 }
 
