@@ -3,7 +3,14 @@ import { existsSync, readdirSync, readFileSync, renameSync, truncateSync, writeF
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
-import { type IndexDatabase, isWordIndexSound, openIndexDatabase, renewWordIndex, suspectDamage } from './index.ts'
+import {
+  type IndexDatabase,
+  isWordIndexSound,
+  openIndexDatabase,
+  renewWordIndex,
+  suspectDamage,
+  writeFileAnewIfWanted,
+} from './index.ts'
 
 let folder: string
 let file: string
@@ -142,24 +149,8 @@ test('a damaged word index is left to be made anew: all else stays', async () =>
   expect([index.getNotesCount(), index.getNote('/v/1.md')!.indexed_modified]).toEqual([300, null])
   connection.prepare(ADD).run('/v/1.md', 'a', 'garden')
   expect(index.searchContent('garden')).toHaveLength(1)
-  connection.pragma('wal_checkpoint(TRUNCATE)')
+  await writeFileAnewIfWanted(connection)
   expect(readFileSync(file).includes('217word')).toBe(false)
-})
-
-test('without room to remove the damaged word index, the new one works, and the next start removes the old', async () => {
-  open()
-  const original = Database.prototype.exec
-  const exec = vi.spyOn(Database.prototype, 'exec').mockImplementation(function (this: Database.Database, sql) {
-    if (sql === 'VACUUM') throw Object.assign(new Error('disk is full'), { code: 'SQLITE_FULL' })
-    return original.call(this, sql)
-  })
-  renewWordIndex(index.getDb())
-  const isLeft = () => index.getPreference('damagedWordIndexLeft')
-  expect([isWordIndexSound(index.getDb()), isLeft()]).toEqual([true, 'true'])
-  exec.mockRestore()
-  index.getDb().close()
-  open()
-  await vi.waitFor(() => expect(isLeft()).toBeNull())
 })
 
 test('a renewed file does not take the log that the damaged one left, when the program ended between them', () => {

@@ -37,7 +37,6 @@ import { createScratchpadRepository } from './repositories/scratchpad.ts'
 import { createTagsRepository } from './repositories/tags.ts'
 import { createVoiceInsightsRepository } from './repositories/voice-insights.ts'
 import { createTaskReader, type TaskReader } from './task-exclusion.ts'
-import { removeLeftPages } from './word-index.ts'
 
 export type IndexDatabase = ReturnType<typeof openIndexDatabase>
 
@@ -83,9 +82,6 @@ export function openIndexDatabase(
     })
     if (connection.open) await resumeFullTextMoves(connection)
     if (connection.open) await eraseDeletedWords(connection)
-    await scope.step(() => {
-      if (connection.open) removeLeftPages(connection)
-    })
   }
 
   return {

@@ -1,9 +1,8 @@
-import Database from 'better-sqlite3'
-import { isFull } from './file-failures.ts'
 import { FULL_TEXT_PATH_INDEX } from './full-text-rows.ts'
 import { setUsualMerging } from './merge-words.ts'
 import { FULL_TEXT_TABLE } from './tables.ts'
 import type { Connection } from './types.ts'
+import { wantFileWrittenAnew } from './write-file-anew.ts'
 
 /** The tables in which SQLite stores the full-text table. */
 export const WORD_INDEX_TABLES = ['data', 'idx', 'content', 'docsize', 'config'].map((part) => `notes_fts_${part}`)
@@ -21,11 +20,10 @@ export function createWordIndex(connection: Connection): void {
   setUsualMerging(connection)
 }
 
-const LEFT_PAGES = 'damagedWordIndexLeft'
-
 /**
  * Begins an empty word index in the place of a damaged one. The notes are marked to be read again.
- * SQLite can't drop a table with a bad page, so it is only taken from the list of tables.
+ * SQLite can't drop a table with a bad page, so it is only taken from the list of tables. Its pages hold words until the
+ * file is written anew.
  */
 export function renewWordIndex(connection: Connection): void {
   connection.unsafeMode(true)
@@ -34,32 +32,13 @@ export function renewWordIndex(connection: Connection): void {
     connection.exec(`
       BEGIN IMMEDIATE;
       DELETE FROM sqlite_master WHERE tbl_name IN ('notes_fts', ${WORD_INDEX_TABLES.map((name) => `'${name}'`).join()});
-      UPDATE notes SET indexed_modified = NULL;
-      INSERT OR REPLACE INTO preferences VALUES ('${LEFT_PAGES}', 'true');
-      COMMIT`)
+      UPDATE notes SET indexed_modified = NULL`)
+    wantFileWrittenAnew(connection)
+    connection.exec('COMMIT')
   } finally {
     if (connection.inTransaction) connection.exec('ROLLBACK')
     connection.pragma('writable_schema = RESET')
     connection.unsafeMode(false)
   }
   createWordIndex(connection)
-  removeLeftPages(connection)
-}
-
-/** The old pages hold words of notes that may be protected later. Writing the file anew leaves them out. */
-export function removeLeftPages(connection: Connection): void {
-  const isLeft = connection.prepare('SELECT 1 FROM preferences WHERE key = ?').get(LEFT_PAGES)
-  if (!isLeft) return
-  // On a connection of its own, since this one would do it in memory.
-  const writer = new Database(connection.name)
-  try {
-    writer.exec('VACUUM')
-  } catch (error) {
-    if (!isFull(error)) throw error
-    // The new index works without it, and the next start tries again.
-    return console.warn('[Database] No room yet to remove the damaged word index:', error)
-  } finally {
-    writer.close()
-  }
-  connection.prepare('DELETE FROM preferences WHERE key = ?').run(LEFT_PAGES)
 }
