@@ -7,7 +7,7 @@ import { moveParkedRows } from './parked-paths.ts'
 import { moved, within } from './path-ranges.ts'
 import { columnExists } from './schema-version.ts'
 import type { Connection } from './types.ts'
-import { takeFromKeptVaults } from './vault-tables.ts'
+import { giveUpVaultOf } from './vault-tables.ts'
 
 export type PathColumn = readonly [table: string, column: string]
 
@@ -84,7 +84,7 @@ export async function moveNotePaths(
   const run = (sql: string, params: object) => connection.prepare(sql).run(params).changes
 
   const textFollows = await getTransactionScope(connection).transaction(async () => {
-    takeFromKeptVaults(connection, oldPath)
+    giveUpVaultOf(connection, oldPath)
     const titles = { oldTitle: noteBaseName(oldPath), newTitle: noteBaseName(newPath) }
     const copied = run(COPY_NOTES, { old: oldPath, new: newPath, ...titles })
     for (const [table, column] of existingColumns(connection, DERIVED)) {

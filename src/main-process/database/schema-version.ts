@@ -46,3 +46,15 @@ export function runMigrations(connection: Connection, migrations: Migration[]): 
   const inOrder = migrations.toSorted((left, right) => left.version - right.version)
   return inOrder.filter((migration) => applyMigration(connection, migration)).length
 }
+
+/** The work may write in the list of tables, which SQLite reads again afterwards. */
+export function withWritableSchema(connection: Connection, work: () => void): void {
+  connection.unsafeMode(true)
+  connection.pragma('writable_schema = ON')
+  try {
+    work()
+  } finally {
+    connection.pragma('writable_schema = RESET')
+    connection.unsafeMode(false)
+  }
+}

@@ -117,15 +117,6 @@ test.each([
   expect(ask('SELECT (SELECT count(*) FROM vec_chunks) + (SELECT count(*) FROM note_chunks_fts_docsize)')).toEqual([0])
 })
 
-test('a transcript that comes after its vault was left waits for it', () => {
-  addNote('/v/a.md')
-  index.claimTranscription('/v/a.md', 'openai')
-  open('/w')
-  expect(index.saveTranscriptDraft('/v/a.md', 'spoken', 'openai')).toBe(true)
-  open('/v')
-  expect(index.listPendingTranscriptions()).toMatchObject([{ id: '/v/a.md', transcript_text: 'spoken' }])
-})
-
 test('what describes the tables of a vault leaves and returns with them, and later migrations follow', () => {
   addNote('/v/a.md')
   for (const key of ['tasks.readBy', 'fullTextMove:/v/Old']) index.setPreference(key, key)
@@ -170,25 +161,26 @@ test('without room for the change, the old vault stays open and whole', () => {
   expect(failures).toBeGreaterThan(3)
 })
 
-test.each(['before', 'after'])(
-  'no word stays of a note that was encrypted shortly %s its vault was left',
-  async (when) => {
-    addNote('/v/a.md', 'xylophone')
-    addNote('/v/b.md', 'voyage')
-    const encrypt = () => index.protectNote('/v/a.md', '/v/a.md.yorv-lock')
-    if (when === 'before') await encrypt()
-    open('/w')
-    if (when === 'after') await encrypt()
-    await eraseDeletedWords(connection)
-    const bytes = ['', '-wal'].map((part) => readFileSync(file + part, 'latin1')).join('')
-    expect(['ylophon', 'oyag'].filter((word) => bytes.includes(word))).toEqual(['oyag'])
+test.each([
+  ['before', ['oyag'], 1],
+  // The whole vault is indexed anew.
+  ['after', [], 0],
+])('no word stays of a note that was encrypted shortly %s its vault was left', async (when, leftWords, leftVectors) => {
+  addNote('/v/a.md', 'xylophone')
+  addNote('/v/b.md', 'voyage')
+  const encrypt = () => index.protectNote('/v/a.md', '/v/a.md.yorv-lock')
+  if (when === 'before') await encrypt()
+  open('/w')
+  if (when === 'after') await encrypt()
+  await eraseDeletedWords(connection)
+  const bytes = ['', '-wal'].map((part) => readFileSync(file + part, 'latin1')).join('')
+  expect(['ylophon', 'uagmir', 'oyag'].filter((word) => bytes.includes(word))).toEqual(leftWords)
 
-    open('/v')
-    listVault()
-    expect(ask('SELECT path || lifecycle_override FROM notes ORDER BY path')).toEqual([
-      '/v/a.md.yorv-lockidle',
-      '/v/b.mdidle',
-    ])
-    expect(ask('SELECT count(*) FROM vec_chunks')).toEqual([1])
-  },
-)
+  open('/v')
+  listVault()
+  expect(ask('SELECT path || lifecycle_override FROM notes ORDER BY path')).toEqual([
+    '/v/a.md.yorv-lockidle',
+    '/v/b.mdidle',
+  ])
+  expect(ask('SELECT count(*) FROM vec_chunks')).toEqual([leftVectors])
+})

@@ -1,5 +1,6 @@
 import { FULL_TEXT_PATH_INDEX } from './full-text-rows.ts'
 import { setUsualMerging } from './merge-words.ts'
+import { withWritableSchema } from './schema-version.ts'
 import { FULL_TEXT_TABLE } from './tables.ts'
 import type { Connection } from './types.ts'
 import { wantFileWrittenAnew } from './write-file-anew.ts'
@@ -26,19 +27,12 @@ export function createWordIndex(connection: Connection): void {
  * file is written anew.
  */
 export function renewWordIndex(connection: Connection): void {
-  connection.unsafeMode(true)
-  connection.pragma('writable_schema = ON')
-  try {
+  const begin = connection.transaction(() => {
     connection.exec(`
-      BEGIN IMMEDIATE;
       DELETE FROM sqlite_master WHERE tbl_name IN ('notes_fts', ${WORD_INDEX_TABLES.map((name) => `'${name}'`).join()});
       UPDATE notes SET indexed_modified = NULL`)
     wantFileWrittenAnew(connection)
-    connection.exec('COMMIT')
-  } finally {
-    if (connection.inTransaction) connection.exec('ROLLBACK')
-    connection.pragma('writable_schema = RESET')
-    connection.unsafeMode(false)
-  }
+  })
+  withWritableSchema(connection, begin.immediate)
   createWordIndex(connection)
 }

@@ -1,7 +1,6 @@
 import type { AudioRecording, TranscriptStatus } from '#shared/channels/attachments.ts'
 import { LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
 import type { Connection } from '../types.ts'
-import { keptTables } from '../vault-tables.ts'
 
 export type { TranscriptStatus }
 export type AudioRecordingRow = AudioRecording
@@ -52,14 +51,6 @@ export function createAudioRecordingsRepository(connection: Connection) {
   const saveDraft = connection.prepare<[string, string, number, string]>(`
     UPDATE audio_recordings SET transcript_text = ?, transcript_provider = ?, transcript_updated_at = ?
     WHERE id = ? AND transcript_status = 'running' AND note_path NOT LIKE '%${LOCKED_FILE_SUFFIX}'`)
-  /** For a recording whose vault was left during its transcription: the note gets the text once the vault is back. */
-  const saveForLater = (id: string, text: string, provider: string) =>
-    keptTables(connection, 'audio_recordings').some((table) => {
-      const update = connection.prepare(`
-        UPDATE ${table} SET transcript_text = ?, transcript_provider = ?, transcript_status = 'pending'
-        WHERE id = ? AND transcript_status = 'running' AND note_path NOT LIKE '%${LOCKED_FILE_SUFFIX}'`)
-      return update.run(text, provider, id).changes > 0
-    })
   const setStatus = connection.prepare<[Record<string, string | number | null>]>(`
     UPDATE audio_recordings SET
       transcript_status = @status,
@@ -109,7 +100,7 @@ export function createAudioRecordingsRepository(connection: Connection) {
     /** Call this if the transcription ended with its process. */
     releaseTranscription: (id: string): void => void freeOne.run({ id, now: Date.now() }),
     saveTranscriptDraft: (id: string, text: string, provider: string): boolean =>
-      saveDraft.run(text, provider, Date.now(), id).changes > 0 || saveForLater(id, text, provider),
+      saveDraft.run(text, provider, Date.now(), id).changes > 0,
     updateTranscriptStatus: (
       id: string,
       status: TranscriptStatus,
