@@ -25,10 +25,6 @@ export const pathsBelow = (folder: string): PathCondition => ({
   where: (column) => `${column} > ? AND ${column} < ?`,
   params: [`${folder}/`, `${folder}0`],
 })
-export const atOrBelow = (path: string): PathCondition => ({
-  where: (column) => `(${column} = ? OR (${column} > ? AND ${column} < ?))`,
-  params: [path, `${path}/`, `${path}0`],
-})
 export const thesePaths = (paths: readonly string[]): PathCondition => ({
   where: (column) => `${column} IN (SELECT value FROM json_each(?))`,
   params: [JSON.stringify(paths)],
