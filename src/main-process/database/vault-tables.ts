@@ -129,7 +129,8 @@ function giveUp(connection: Connection, kept: KeptVault): void {
 }
 
 /** Overwriting the pages of a large vault at once would take seconds. It is done when nobody uses the program. */
-function giveUpAll(connection: Connection, vaults: readonly KeptVault[]): void {
+function giveUpAll(connection: Connection, isMeant: (vault: KeptVault, at: number) => boolean): void {
+  const vaults = listKept(connection).filter(isMeant)
   if (vaults.length === 0) return
   const before = connection.pragma('secure_delete', { simple: true })
   connection.pragma('secure_delete = FAST')
@@ -176,20 +177,14 @@ interface Change {
 export function changeVaultTables(connection: Connection, { old, next, store, isOutdated }: Change): void {
   connection.exec(CREATE_KEPT_VAULTS)
   changeSchema(connection, () => {
-    const keepsOld = !isOutdated(old)
-    const others = listKept(connection).filter(({ vault }) => vault !== next)
-    const kept = others
-      .filter(({ vault }) => vault !== old && !isOutdated(vault))
-      .slice(0, MOST_KEPT - Number(keepsOld))
-    giveUpAll(
-      connection,
-      others.filter((vault) => !kept.includes(vault)),
-    )
+    const back = listKept(connection).find(({ vault }) => vault === next)
+    // Of a folder that was at this path before the open vault came there.
+    giveUpAll(connection, ({ vault }) => vault === old)
     dropTemporaryTriggers(connection)
     leave(connection, old)
-    if (!keepsOld) giveUpAll(connection, listKept(connection).slice(0, 1))
-    const back = listKept(connection).find(({ vault }) => vault === next)
     if (back) comeBack(connection, back)
+    giveUpAll(connection, ({ vault }) => isOutdated(vault))
+    giveUpAll(connection, (_, at) => at >= MOST_KEPT)
     store()
     eraseWordsAgain(connection)
     createTables(connection)
@@ -216,7 +211,7 @@ export function createForEachVault(connection: Connection, create: () => void): 
 
 /** Deletes all that is stored of the notes of other vaults, but for what their files don't tell. */
 export function forgetKeptVaults(connection: Connection): void {
-  changeSchema(connection, () => giveUpAll(connection, listKept(connection)))
+  changeSchema(connection, () => giveUpAll(connection, () => true))
 }
 
 /** The open vault, and those whose tables are kept. */
