@@ -57,7 +57,7 @@ function addColumns(connection: Connection, table: string, columns: Columns): vo
 /** Adds what tables made by older versions lack; the indexes need these columns. */
 export function upgradeLegacyColumns(connection: Connection): void {
   addColumns(connection, 'notes', NOTES_COLUMNS)
-  upgradeActionItemColumns(connection, { onlyUnfinished: true })
+  upgradeActionItemColumns(connection)
   addColumns(connection, 'sync_state', SYNC_STATE_COLUMNS)
   addColumns(connection, 'sync_queue', [['vault_id', "TEXT NOT NULL DEFAULT ''"]])
   addColumns(connection, 'audio_recordings', AUDIO_RECORDINGS_COLUMNS)
@@ -67,12 +67,7 @@ export function upgradeLegacyColumns(connection: Connection): void {
   addColumns(connection, 'foundation_note_projection', [['archived_json', 'TEXT']])
 }
 
-interface BackfillOptions {
-  /** Passes over rows that can only get the text they have: working it out for 100,000 tasks takes a second. */
-  onlyUnfinished?: boolean
-}
-
-export function upgradeActionItemColumns(connection: Connection, options: BackfillOptions = {}): void {
+function upgradeActionItemColumns(connection: Connection): void {
   if (!tableExists(connection, 'action_items')) return
   addColumns(connection, 'action_items', ACTION_ITEMS_COLUMNS)
   // Older files hold this index as a unique one, which copied task lines would violate.
@@ -80,7 +75,7 @@ export function upgradeActionItemColumns(connection: Connection, options: Backfi
   if (indexes.some(({ name, unique }) => name === 'idx_action_items_task_id' && unique)) {
     connection.exec('DROP INDEX idx_action_items_task_id')
   }
-  backfillTaskIds(connection, options)
+  backfillTaskIds(connection)
   connection.exec(createIndex('idx_action_items_task_id'))
 }
 
@@ -92,16 +87,19 @@ interface TaskRow {
 
 const UNFINISHED = "(clean_text IS NULL OR instr(text, '@task:'))"
 
-/** Gives task rows the id of their marker. Two rows with the same marker get it only once. */
-function backfillTaskIds(connection: Connection, { onlyUnfinished = false }: BackfillOptions = {}): void {
+/**
+ * Gives task rows the id of their marker. Two rows with the same marker get it only once. Passes over rows that can only
+ * get the text they have: working it out for 100,000 tasks takes a second.
+ */
+function backfillTaskIds(connection: Connection): void {
   // Empty as a rule; without it, every start would read all tasks.
   connection.exec(
     `CREATE INDEX IF NOT EXISTS unfinished_tasks ON action_items(id) WHERE task_id IS NULL AND ${UNFINISHED}`,
   )
-  const source = onlyUnfinished ? `INDEXED BY unfinished_tasks WHERE ${UNFINISHED} AND` : 'WHERE'
   const rows = connection
     .prepare(
-      `SELECT id, text, clean_text FROM action_items ${source} task_id IS NULL AND status IS NOT 'orphaned' ORDER BY id`,
+      `SELECT id, text, clean_text FROM action_items INDEXED BY unfinished_tasks
+      WHERE task_id IS NULL AND ${UNFINISHED} AND status IS NOT 'orphaned' ORDER BY id`,
     )
     .all() as TaskRow[]
   if (rows.length === 0) return

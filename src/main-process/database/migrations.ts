@@ -1,6 +1,5 @@
 import { LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
 import { forgetOrigins } from './captured-words.ts'
-import { upgradeActionItemColumns } from './column-upgrades.ts'
 import { wantWordsErased } from './erase-words.ts'
 import { createIndex, type IndexName } from './indexes.ts'
 import { addColumnIfMissing, columnExists } from './schema-version.ts'
@@ -72,11 +71,11 @@ export const INDEX_MIGRATIONS: Migration[] = [
     },
   },
   madeByOpening(9, 'add_action_items_synced_at'),
-  { version: 10, name: 'add_action_items_db_primary_columns', apply: upgradeActionItemColumns },
+  madeByOpening(10, 'add_action_items_db_primary_columns'),
   madeByOpening(11, 'add_sync_state_wrapped_dek'),
   madeByOpening(12, 'add_sync_state_ancestor_content'),
   madeByOpening(13, 'add_audit_log'),
-  { version: 14, name: 'dedup_action_items_task_id', apply: upgradeActionItemColumns },
+  madeByOpening(14, 'dedup_action_items_task_id'),
   madeByOpening(15, 'add_inbox_captures'),
   {
     version: 16,

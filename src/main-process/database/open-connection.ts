@@ -1,5 +1,5 @@
 import Database from 'better-sqlite3'
-import { upgradeActionItemColumns, upgradeLegacyColumns } from './column-upgrades.ts'
+import { upgradeLegacyColumns } from './column-upgrades.ts'
 import { createIndex, INDEX_NAMES } from './indexes.ts'
 import { INDEX_MIGRATIONS } from './migrations.ts'
 import { runMigrations, tableExists } from './schema-version.ts'
@@ -42,8 +42,7 @@ function prepareConnection(connection: Connection): void {
   createTables(connection)
   // An index that begins now has no tasks of an older form: opening a folder changes no note in it.
   if (isNew) connection.exec(`INSERT INTO preferences (key, value) VALUES ('${TASKS_MIGRATION_DONE}', 'true')`)
-  // The task rows were gone through above already; only a migration can have changed them since.
-  if (runMigrations(connection, INDEX_MIGRATIONS) > 0) upgradeActionItemColumns(connection)
+  runMigrations(connection, INDEX_MIGRATIONS)
   recordTaskChanges(connection)
 }
 

@@ -23,11 +23,10 @@ function setSchemaVersion(connection: Connection, version: number): void {
   connection.pragma(`user_version = ${Math.floor(version)}`)
 }
 
-/** Returns whether the migration ran. */
-function applyMigration(connection: Connection, migration: Migration): boolean {
+function applyMigration(connection: Connection, migration: Migration): void {
   const { version, name } = migration
   if (version <= 0) throw new Error(`Migration version must be positive, got ${version}`)
-  if (getSchemaVersion(connection) >= version) return false
+  if (getSchemaVersion(connection) >= version) return
   try {
     connection.transaction(() => {
       migration.apply(connection)
@@ -38,13 +37,11 @@ function applyMigration(connection: Connection, migration: Migration): boolean {
     throw error
   }
   console.log(`[db-migrations] applied v${version} ${name}`)
-  return true
 }
 
-/** Returns how many migrations ran. */
-export function runMigrations(connection: Connection, migrations: Migration[]): number {
-  const inOrder = migrations.toSorted((left, right) => left.version - right.version)
-  return inOrder.filter((migration) => applyMigration(connection, migration)).length
+export function runMigrations(connection: Connection, migrations: Migration[]): void {
+  for (const migration of migrations.toSorted((left, right) => left.version - right.version))
+    applyMigration(connection, migration)
 }
 
 /** The work may write in the list of tables, which SQLite reads again afterwards. */
