@@ -64,8 +64,7 @@ test('a scope is closed once its transaction has ended', async () => {
   await expect(add(leaked.inner, 'late')).rejects.toThrow('Transaction scope is closed')
 })
 
-test('a transaction that nobody may have left open hurts only the one who left it', async () => {
-  await expect(scope.execute('BEGIN')).rejects.toThrow('A statement must not leave a transaction open')
+test('a transaction that nobody may have left open ends with the next one', async () => {
   connection.exec('BEGIN')
   await expect(scope.transaction((inner) => add(inner, 'refused'))).rejects.toThrow('within a transaction')
   await add(scope, 'healed')

@@ -26,25 +26,15 @@ function connectionOver(handle: Connection): SqlConnection {
   const prepare = createStatementCache(handle)
   let inTransaction = false
 
-  function endStrayTransaction(): boolean {
-    if (inTransaction || !handle.inTransaction) return false
-    handle.exec('ROLLBACK')
-    return true
-  }
-
   function checked<Result>(work: () => Result): Result {
     // A full disk, for one, makes SQLite end the whole transaction; what follows would be kept without its beginning.
     if (inTransaction && !handle.inTransaction) throw new Error('The database has rolled the transaction back')
-    let result: Result
     try {
-      result = work()
+      return work()
     } catch (error) {
       noteFileFailure(handle, error)
-      endStrayTransaction()
       throw error
     }
-    if (endStrayTransaction()) throw new Error('A statement must not leave a transaction open')
-    return result
   }
 
   return {
