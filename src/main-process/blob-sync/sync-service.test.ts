@@ -164,6 +164,27 @@ test('a run that finds no network leaves nothing to recover, and says so once', 
   expect(await sync(device)).toMatchObject({ ok: true })
 })
 
+test('a clock that is set back during a run stops neither this one nor later ones', async () => {
+  const [a, b] = [await connect(), await connect()]
+  writeFileSync(join(a.vault, 'Plan.md'), 'one')
+  await sync(a)
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3_600_000)
+  const { downloadBlob } = cloud.client
+  cloud.client.downloadBlob = async (...download) => {
+    clock.mockRestore()
+    return downloadBlob(...download)
+  }
+  expect(await sync(b)).toMatchObject({ ok: true })
+  expect(readFileSync(join(b.vault, 'Plan.md'), 'utf8')).toBe('one')
+
+  // An earlier version stopped here for good.
+  const times = { startedAt: 2, updatedAt: 1 }
+  const run = { version: 1, runId: 'run', bindingFingerprint: 'b', endpointKind: 'active', trigger: 'manual' }
+  await b.index.storePreference('sync.active_run_marker', JSON.stringify({ ...run, state: 'interrupted', ...times }))
+  b.restart()
+  expect(await sync(b)).toMatchObject({ ok: true })
+})
+
 test('a vault whose disk is gone deletes nothing, and is not made anew', async () => {
   const device = await connect()
   writeFileSync(join(device.vault, 'Plan.md'), 'one')

@@ -191,7 +191,6 @@ export function validateRecoveryRunHeader(value: unknown): RecoveryRunHeader {
       RUN_PHASES.includes(value['phase']) &&
       isCount(startedAt) &&
       isCount(updatedAt) &&
-      updatedAt >= startedAt &&
       (endpointKind === 'provisional'
         ? isRecoveryIdentity(setupId)
         : endpointKind === 'active' && setupId === undefined),
@@ -220,21 +219,14 @@ export function validateRecoveryOperation(value: unknown, { runId }: RecoveryRun
     'selective recovery operation shape invalid',
   )
   const { operationId, phase, createdAt, updatedAt, error, stageClaimedAt, outcome, retirement } = value
-  check(
-    isCount(createdAt) && isCount(updatedAt) && updatedAt >= createdAt,
-    'selective recovery operation timestamp invalid',
-  )
+  check(isCount(createdAt) && isCount(updatedAt), 'selective recovery operation timestamp invalid')
   check(
     error === undefined || (typeof error === 'string' && ERROR_NAME.test(error)),
     'selective recovery operation error invalid',
   )
   const mutation = validateRecoveryMutation(value['mutation'], runId, operationId)
   check(
-    stageClaimedAt === undefined ||
-      (mutation.kind === 'write' &&
-        isCount(stageClaimedAt) &&
-        stageClaimedAt >= createdAt &&
-        stageClaimedAt <= updatedAt),
+    stageClaimedAt === undefined || (mutation.kind === 'write' && isCount(stageClaimedAt)),
     'selective recovery stage ownership proof invalid',
   )
   if (outcome !== undefined) {

@@ -28,10 +28,7 @@ const markerSchema = z
     startedAt: time,
     updatedAt: time,
   })
-  .refine(
-    (marker) =>
-      (marker.endpointKind === 'provisional') === Boolean(marker.setupId) && marker.updatedAt >= marker.startedAt,
-  )
+  .refine((marker) => (marker.endpointKind === 'provisional') === Boolean(marker.setupId))
 
 export type SyncRunMarker = z.output<typeof markerSchema>
 

@@ -213,6 +213,13 @@ test('what the user types during a first download is no reason to ask again', as
   expect(readFileSync(join(localPath, 'b.md'), 'utf8')).toBe('typed')
 })
 
+test('a clock that was ahead at the preview holds nothing up', async () => {
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3_600_000)
+  const setupId = await preview()
+  clock.mockRestore()
+  expect((await connect(setupId)).status).toMatchObject({ state: 'activated' })
+})
+
 test('what changed since the preview is shown before anything moves, and offline nothing counts as changed', async () => {
   const setupId = await preview()
   cloud.intercept = () => {

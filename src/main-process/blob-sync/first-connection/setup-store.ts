@@ -88,7 +88,9 @@ export function createConnectionSetupStore(
   }
 
   async function save(given: ConnectionSetupRecord): Promise<ConnectionSetupRecord> {
-    const setup = parseConnectionSetupRecord(given)
+    // The clock may have been ahead.
+    const updatedAt = Math.max(Date.now(), given.createdAt)
+    const setup = parseConnectionSetupRecord({ ...given, updatedAt })
     check(setup, 'connection setup persistence is not durable')
     const text = sealSetup(keystore, setup)
     await preferences.setPreference(PENDING_CONNECTION_SETUP_KEY, text)
@@ -105,7 +107,7 @@ export function createConnectionSetupStore(
     inTurn(async () => {
       const setup = await require(id)
       const changed = edit(setup)
-      return changed ? save({ ...setup, ...changed, updatedAt: now() }) : setup
+      return changed ? save({ ...setup, ...changed }) : setup
     })
 
   function draft({ preflight, ...input }: ConnectionSetupInput & { preflight: PreflightPlan }): ConnectionSetupRecord {
@@ -139,7 +141,7 @@ export function createConnectionSetupStore(
         check(setup.stage === 'previewed', 'connection draft is not awaiting confirmation')
         check(plan.mergeAllowed, plan.blockedReason ?? 'connection setup is blocked')
         check(!(await load()), 'another connection setup requires attention')
-        return save({ ...setup, stage: 'confirmed', preflight: summarizePreflight(plan), updatedAt: now() })
+        return save({ ...setup, stage: 'confirmed', preflight: summarizePreflight(plan) })
       }),
 
     markReviewRequired: (id: string, plan: PreflightPlan | null, reasons: readonly SetupReviewReason[]) =>
