@@ -179,8 +179,11 @@ test('a clock that is set back during a run stops neither this one nor later one
 
   // An earlier version stopped here for good.
   const times = { startedAt: 2, updatedAt: 1 }
-  const run = { version: 1, runId: 'run', bindingFingerprint: 'b', endpointKind: 'active', trigger: 'manual' }
-  await b.index.storePreference('sync.active_run_marker', JSON.stringify({ ...run, state: 'interrupted', ...times }))
+  const run = { version: 1, runId: 'run', endpointKind: 'active', trigger: 'manual', ...times }
+  await b.index.storePreference(
+    'sync.active_run_marker',
+    JSON.stringify({ ...run, state: 'interrupted', bindingFingerprint: 'b'.repeat(64) }),
+  )
   b.restart()
   expect(await sync(b)).toMatchObject({ ok: true })
 })

@@ -123,6 +123,11 @@ test('sync is not stopped for good by a folder that is gone, a lost binding or w
   await deleted.gate.keepWhatIsThere('run')
   expect(await deleted.gate.verifyRecoveryEvidence()).toBe(true)
 
+  const unchanged = createGate()
+  await unchanged.begin('run')
+  rmSync(unchanged.binding.localPath, { recursive: true })
+  expect([await unchanged.gate.verifyRecoveryEvidence(), unchanged.marker()]).toEqual([true, null])
+
   const unbound = createGate()
   await unbound.begin('run')
   unbound.connections.clear()

@@ -10,7 +10,7 @@ import { summarizeSyncError } from '../control/error-messages.ts'
 import type { ConnectionSetupStore } from '../first-connection/index.ts'
 import type { SyncRunCoordinator } from '../run-coordinator.ts'
 import type { SelectiveRecoveryStore } from './recovery-store.ts'
-import type { RecoveryEntry, RecoveryGate, RecoveryRunHeader, SelectiveRecoveryJournal } from './types.ts'
+import type { RecoveryEntry, RecoveryGate, SelectiveRecoveryJournal } from './types.ts'
 
 export interface RecoveryGatePorts {
   markers: {
@@ -102,19 +102,25 @@ export function createRecoveryGate(ports: RecoveryGatePorts): RecoveryGate {
     if (markers.interruptedMarker()?.runId === runId) await markers.clearPrerequisite(runId)
   }
 
-  async function settle(entry: RecoveryRunHeader, binding: BindingEndpoint | undefined): Promise<void> {
-    if (!binding) {
-      // If the run has not changed anything yet, there is nothing to undo, even though its binding is unknown.
-      requireEvidence(['started', 'retired'].includes(entry.phase), 'selective_recovery_binding_unknown')
-      await clearMarker(entry.runId)
-      return journals.remove(entry.bindingFingerprint, entry.runId)
-    }
+  /** Removes what is noted of a run that has left nothing to undo. */
+  async function forget(entry: RecoveryEntry): Promise<void> {
+    if ((await setups.load())?.runId === entry.runId) await recordSetupRecovered(entry)
+    await clearMarker(entry.runId)
+    await journals.remove(entry.bindingFingerprint, entry.runId)
+  }
+
+  async function settle(entry: RecoveryEntry, binding: BindingEndpoint | undefined): Promise<void> {
     const marker = markers.interruptedMarker()
-    if (marker?.runId === entry.runId) {
+    if (binding && marker?.runId === entry.runId) {
       requireEvidence(isSameRun(marker, entry), 'selective_recovery_marker_identity_mismatch')
       await checkProvisionalRecoveryIdentity(entry)
     }
     if (isLive(entry)) return
+    if (!binding || !existsSync(binding.localPath)) {
+      // All that the run began to change was finished, so its folder isn't needed.
+      requireEvidence((await pathsUnderReview(entry)).length === 0, 'selective_recovery_binding_unknown')
+      return forget(entry)
+    }
     const outcome = await journalFor(binding).recover(entry.runId)
     // The run has ended since the journals were listed.
     if (outcome === 'none') return
@@ -135,9 +141,7 @@ export function createRecoveryGate(ports: RecoveryGatePorts): RecoveryGate {
     // A journal is on the disk before its marker, and goes after it: this run was settled, and the index has forgotten
     // that in a power cut.
     const marker = markers.interruptedMarker()
-    if (!marker || entries.some(({ runId }) => runId === marker.runId)) return
-    if ((await setups.load())?.runId === marker.runId) await recordSetupRecovered(marker)
-    await clearMarker(marker.runId)
+    if (marker && !entries.some(({ runId }) => runId === marker.runId)) await forget(marker)
   }
 
   /** Returns the paths of the run's changes that wait for the user. */
@@ -206,8 +210,7 @@ export function createRecoveryGate(ports: RecoveryGatePorts): RecoveryGate {
       requireEvidence(binding && !isLive(entry), 'selective_recovery_binding_unknown')
       if (!existsSync(binding.localPath)) {
         // The folder was deleted, and all that the run could have left with it.
-        await clearMarker(runId)
-        await journals.remove(entry.bindingFingerprint, runId)
+        await forget(entry)
         return { folder: null }
       }
       const kept = await journalFor(binding).keepWhatIsThere(runId)

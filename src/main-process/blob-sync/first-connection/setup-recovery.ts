@@ -85,8 +85,8 @@ async function settleWithoutJournal(
 
 async function settleJournal(ports: SetupRecoveryPorts, setup: ConnectionSetupRecord, runId: string): Promise<void> {
   const { setups, markers, journalFor, recordActivity } = ports
-  const journal = journalFor(setup)
   await step('Initial sync recovery could not finish safely. Yorv preserved the setup and evidence.', async () => {
+    const journal = journalFor(setup)
     requireEvidence(
       (await journal.recover(runId)) === 'recovered',
       'A sync-owned path changed after interruption. Review recovery before discarding this setup.',

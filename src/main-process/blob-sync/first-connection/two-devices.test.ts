@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { RequestName } from '#shared/channels'
@@ -145,15 +145,13 @@ test('a folder that was disconnected with an open conflict can be connected agai
   expect([push.deleted.length, deletionDecisions.pendingCount]).toEqual([1, 0])
 })
 
-test.each([
-  { at: 'its upload', call: 'stageAtomicInitialUploadItem', here: ['b.md', 'c.md'], end: 'activated' },
-  { at: 'its commit', call: 'commitAtomicInitialUpload', here: ['b.md'], end: 'activated' },
-  { at: 'the comparison', call: 'renewFirstConnectExecution', here: ['b.md'], end: 'activated' },
-  // The files that have arrived are a change since the review.
-  { at: 'the end of a download', call: 'renewFirstConnectExecution', here: [], end: 'review_required' },
-] as const)('a first sync that was killed during $at is resumed', async ({ call, here, end }) => {
-  const { credentials, confirm, outcome, connect } = await createCloudVault()
-  await connect(createDevice({ 'a.md': 'a' }))
+/** Kills a device at this request of its first sync. The cloud vault has one note. */
+async function killDuring(
+  call: keyof SyncServiceClient & (`${string}Upload${string}` | 'renewFirstConnectExecution'),
+  here: readonly string[],
+) {
+  const cloud = await createCloudVault()
+  await cloud.connect(createDevice({ 'a.md': 'a' }))
   const device = createDevice(Object.fromEntries(here.map((name) => [name, name])))
   let calls = 0
   let kill = () => {}
@@ -167,12 +165,30 @@ test.each([
       },
     }),
   )
-  const setupId = await confirm(ask, device)
+  const setupId = await cloud.confirm(ask, device)
   await killed
+  return { ...cloud, device, setupId }
+}
 
+test.each([
+  { at: 'its upload', call: 'stageAtomicInitialUploadItem', here: ['b.md', 'c.md'], end: 'activated' },
+  { at: 'its commit', call: 'commitAtomicInitialUpload', here: ['b.md'], end: 'activated' },
+  { at: 'the comparison', call: 'renewFirstConnectExecution', here: ['b.md'], end: 'activated' },
+  // The files that have arrived are a change since the review.
+  { at: 'the end of a download', call: 'renewFirstConnectExecution', here: [], end: 'review_required' },
+] as const)('a first sync that was killed during $at is resumed', async ({ call, here, end }) => {
+  const { credentials, outcome, device, setupId } = await killDuring(call, here)
   const again = await start(device)
   expect(await outcome(again)).toMatchObject({ state: 'recovery_required' })
   await again('sync-recover-connection', { ...credentials, setupId, action: 'resume' })
   expect(await outcome(again)).toMatchObject({ state: end })
   expect(device.contents().map(([name]) => name)).toEqual(['a.md', ...here])
+})
+
+test('whoever deletes the folder of a first sync that was killed can discard it', async () => {
+  const { device, setupId } = await killDuring('renewFirstConnectExecution', [])
+  rmSync(device.vault, { recursive: true })
+  const ask = await start(device)
+  expect(await ask('sync-get-vault-connections')).toEqual({})
+  expect(await ask('sync-recover-connection', { setupId, action: 'discard' })).toEqual({ ok: true, status: null })
 })
