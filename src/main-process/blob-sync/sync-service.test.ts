@@ -1,10 +1,20 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { RequestName } from '#shared/channels'
-import { TransportError, type SyncServiceClient } from '#shared/sync/service/index.ts'
+import { sharedBindingLease, TransportError, type SyncServiceClient } from '#shared/sync/service/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { createCallbackDb, getTransactionScope, openIndexDatabase } from '../database/index.ts'
 import { registerSyncService } from './channels.ts'
@@ -13,6 +23,12 @@ import { createMemoryVault } from './run/fixtures/memory-vault.ts'
 
 const credentials = { vaultKey: new Uint8Array(32).fill(7), sessionToken: 'token', workerUrl: 'https://sync.example' }
 const account = { ...credentials, email: 'ana@example.org', userId: 'ana', masterKey: null, wrappedVaultKey: null }
+
+// The program asks the other engine, which throws if there is no such folder.
+sharedBindingLease.installAdmission(async (folder) => {
+  realpathSync(folder)
+  return { release() {} }
+})
 
 let cloud: ReturnType<typeof createMemoryVault>
 beforeEach(() => {
@@ -266,6 +282,15 @@ test('signing out disconnects the folders for good, and keeps every note', async
   // Not even the marker file of an old backup binds it again.
   writeFileSync(join(device.vault, '.yorv-sync'), 'cloud')
   expect(await device.ask('sync-get-vault-connections')).toEqual({})
+})
+
+test('whoever has deleted a synced folder can sign out, and connect its cloud vault to another one', async () => {
+  const device = await connect()
+  rmSync(device.vault, { recursive: true })
+  device.vault = tempFolder()
+  expect(await device.ask('sync-bind-vault', device.vault, 'cloud')).toMatchObject({ error: 'remote_already_bound' })
+  expect(await device.ask('sync-clear-session')).toEqual({ ok: true })
+  expect(await device.ask('sync-bind-vault', device.vault, 'cloud')).toMatchObject({ ok: true })
 })
 
 test('a disconnect that was cut off is finished by the next look at the connections', async () => {

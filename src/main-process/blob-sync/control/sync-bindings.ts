@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { isAbsolute } from 'node:path'
 import { errorText } from '#shared/result.ts'
 import {
@@ -108,9 +109,11 @@ export function createSyncBindings({ getDb, getVaultPath, preferences, coordinat
         }
       }
       const { localPath: localVaultPath, remoteVaultId } = binding
-      const result = await sharedBindingLease.runExclusive({ localVaultPath, remoteVaultId }, () =>
-        bindingControls.disconnectBinding(getDb(), binding),
-      )
+      const disconnect = () => bindingControls.disconnectBinding(getDb(), binding)
+      // There is no lease for a folder that is gone, and nobody works in it.
+      const result = existsSync(localVaultPath)
+        ? await sharedBindingLease.runExclusive({ localVaultPath, remoteVaultId }, disconnect)
+        : await disconnect()
       return result.ok
         ? { ok: true, controls: await readBindingControls() }
         : { ok: false, code: result.code, message: DISCONNECT_FAILURES[result.code] }
