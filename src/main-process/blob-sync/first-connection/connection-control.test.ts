@@ -242,6 +242,15 @@ test('what changed since the preview is shown before anything moves, and offline
   expect([cloud.live().length, stored.size]).toEqual([1, 0])
 })
 
+test('a vault that is too large for the account is not connected, and the user goes on without it', async () => {
+  const setupId = await preview()
+  const full = JSON.stringify({ error: { code: 'storage_quota_exceeded' } })
+  cloud.intercept = (request) =>
+    request.startsWith('POST') && request.endsWith('batches') ? new Response(full, { status: 413 }) : undefined
+  expect((await connect(setupId)).status).toMatchObject({ message: expect.stringContaining('out of cloud storage') })
+  expect(await control.cancelConnectionSetup(setupId)).toEqual({ ok: true, disposition: 'cleared' })
+})
+
 /** Restarts the program in the middle of a first upload. */
 async function cutOffUpload(): Promise<string> {
   const setupId = await preview()

@@ -1,6 +1,5 @@
 import { rmdir } from 'node:fs/promises'
 import type { SystemKeystore } from '#desktop'
-import { DAY_MS } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import { SECURE_STORAGE_TEXT } from '#shared/sync/binding/index.ts'
@@ -68,11 +67,11 @@ function describeSetback({ stage, lastError }: ConnectionSetupRecord, fallback: 
 }
 
 /**
- * Whether the service still holds files that were not committed. Once it has let them expire there is nothing to take
- * back, and who can't reach it any more could otherwise never sign out.
+ * Whether the service holds files that were not committed. Once it has let them expire there is nothing to take back, and
+ * who can't reach it any more could otherwise never sign out.
  */
-const mayBeStaged = ({ atomicInitialUpload: upload, updatedAt }: ConnectionSetupRecord): boolean =>
-  upload !== undefined && Date.now() < (upload.expiresAt ?? updatedAt + DAY_MS)
+const isStaged = ({ atomicInitialUpload: upload }: ConnectionSetupRecord): boolean =>
+  upload?.phase === 'prepared' && Date.now() < upload.expiresAt!
 
 export type ConnectionControl = ReturnType<typeof createConnectionControl>
 
@@ -186,7 +185,7 @@ export function createConnectionControl(ports: ConnectionControlPorts) {
       return refuse('This connection has already synced successfully. Finish activation instead of discarding it.')
     }
     if (activeRunOf(setup)) return cancelRun(setup)
-    if (mayBeStaged(setup))
+    if (isStaged(setup))
       return refuse('Resume this connection before canceling so Yorv can safely abort the staged cloud upload.')
     const recovered = await reconcileSetupRecovery(ports, setup)
     if (!recovered.ok) return recovered
