@@ -14,11 +14,6 @@ const BY_NAME: Record<string, SyncRunError> = {
     message:
       'This folder was copied, or replaced by a backup. Sync has stopped, so that it deletes no newer notes. Disconnect the folder, and connect it anew.',
   },
-  InitialSyncRecoveryError: {
-    code: 'unknown',
-    message:
-      'Initial sync stopped and Yorv could not restore the verified local snapshot. Keep Yorv closed and review recovery details before continuing.',
-  },
 }
 
 /** The first one whose words are in the error's message, or in the code of a failed request. */

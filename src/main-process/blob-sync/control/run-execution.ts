@@ -231,7 +231,6 @@ export function createRunExecution(given: Given) {
           onProgress: options.onProgress,
         },
         runEngine: (more) => runVaultSync({ ...options, ...more }),
-        recordActivity: (setup, status) => recordRecovery(setup, runId, status),
       })
     }
     const mutations: PullMutation[] = []
@@ -245,8 +244,6 @@ export function createRunExecution(given: Given) {
             summarizeSyncError(error, 'post_processing_failed'),
           ),
         )
-    const recordRecovery = (of: BindingEndpoint, runId: string, status: 'required') =>
-      given.recordActivity(of, runId, status, provisional ? 'provisional' : 'active')
 
     return coordinator.start({
       ...binding,
@@ -275,7 +272,7 @@ export function createRunExecution(given: Given) {
           try {
             await settleFailure(journal, runId, failure)
           } catch (error) {
-            recordRecovery(binding, runId, 'required')
+            given.recordActivity(binding, runId, 'required', provisional ? 'provisional' : 'active')
             throw error
           } finally {
             if (mutations.length > 0)

@@ -105,7 +105,6 @@ function start(): void {
                 },
                 join(dataDir, 'sync-recovery'),
               ),
-            recordActivity: () => {},
           })
           // Windows get it without the downloads that only the main process can read.
           return JSON.parse(JSON.stringify({ ok: true, ...result }))
@@ -242,7 +241,8 @@ test('what changed since the preview is shown before anything moves, and offline
   expect([cloud.live().length, stored.size]).toEqual([1, 0])
 })
 
-test('a vault that is too large for the account is not connected, and the user goes on without it', async () => {
+test.each([[[]], [['b.md']]])('who lacks storage is told so, and goes on without sync: %j there', async (there) => {
+  for (const name of there) cloud.put(`/${name}`, name)
   const setupId = await preview()
   const full = JSON.stringify({ error: { code: 'storage_quota_exceeded' } })
   cloud.intercept = (request) =>

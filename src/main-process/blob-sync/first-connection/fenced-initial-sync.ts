@@ -8,24 +8,12 @@ import type { ConnectionSetupRecord, PreflightPlan } from './types.ts'
 
 const RENEWAL_MS = 60_000
 
-/** The first run failed, and what it left could not be put in order. */
-class InitialSyncRecoveryError extends Error {
-  override readonly name = 'InitialSyncRecoveryError'
-  readonly executionError: unknown
-
-  constructor(executionError: unknown, cause: unknown) {
-    super('Initial sync failed and the local recovery snapshot could not be restored.', { cause })
-    this.executionError = executionError
-  }
-}
-
 export interface FencedSyncOptions<Result> {
   setups: ConnectionSetupStore
   setupId: string
   input: SetupRunInput
   /** The plan is missing when an upload that was begun before decides what happens. */
   execute(approvedPlan?: PreflightPlan): Promise<Result>
-  restoreAfterFailure(setup: ConnectionSetupRecord, failure: unknown): Promise<void>
 }
 
 /** What the service says of an upload that an earlier attempt began; `null` when it knows none. */
@@ -113,7 +101,7 @@ async function releaseLeftFence(transport: SyncServiceClient, { firstConnectExec
 
 /** Runs the first sync of a connection while both sides are as the user approved them, and without other writers. */
 export async function runFencedInitialSync<Result>(options: FencedSyncOptions<Result>): Promise<Result> {
-  const { setups, setupId, input, execute, restoreAfterFailure } = options
+  const { setups, setupId, input, execute } = options
   const { transport, signal } = input
   let setup: ConnectionSetupRecord | null = null
   let isFenced = false
@@ -147,11 +135,6 @@ export async function runFencedInitialSync<Result>(options: FencedSyncOptions<Re
   } catch (error) {
     if (setup && error instanceof InitialSyncPreconditionError && !isFenced)
       await releaseLeftFence(transport, setup).catch(() => {})
-    if (setup && setup.preflight.risk !== 'upload_only') {
-      await restoreAfterFailure(setup, error).catch((failure: unknown) => {
-        throw new InitialSyncRecoveryError(error, failure)
-      })
-    }
     throw error
   } finally {
     await renewals?.stop()

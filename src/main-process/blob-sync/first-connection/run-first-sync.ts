@@ -10,10 +10,8 @@ import { inspectConnectionWithRetry } from './inspect-connection.ts'
 import { usesAtomicUpload } from './preflight-summary.ts'
 import type { SetupRunInput } from './setup-review.ts'
 import type { ConnectionSetupStore } from './setup-store.ts'
-import type { ConnectionSetupRecord, PreflightPlan } from './types.ts'
+import type { PreflightPlan } from './types.ts'
 import type { AtomicUploadResult } from './verify-atomic-upload.ts'
-
-const STOPPED = 'Initial sync stopped. Yorv preserved the live folder and selective recovery evidence for safe review.'
 
 export interface FirstSyncOptions {
   setups: ConnectionSetupStore
@@ -24,7 +22,6 @@ export interface FirstSyncOptions {
   runEngine(
     options: Pick<SyncRunOptions, 'skipStateSync' | 'skipPush' | 'firstConnectKeepBoth' | 'signal'>,
   ): Promise<SyncRunResult>
-  recordActivity(setup: ConnectionSetupRecord, status: 'required'): void
 }
 
 export type FirstSyncResult = SyncRunResult & { firstConnectConvergence: ConvergenceEvidence }
@@ -167,7 +164,7 @@ async function forgetCommittedUpload({ setups, setupId, input }: FirstSyncOption
 
 /** The first run of a confirmed setup: does what the user approved, then proves that both sides are the same. */
 export async function runFirstSync(options: FirstSyncOptions): Promise<FirstSyncResult> {
-  const { setups, setupId, recordActivity } = options
+  const { setups, setupId } = options
   // Files that are known to be synced need not be downloaded to be compared.
   const input = { ...options.input, remoteVaultId: options.input.endpoint.remoteVaultId }
   try {
@@ -176,12 +173,6 @@ export async function runFirstSync(options: FirstSyncOptions): Promise<FirstSync
       setupId,
       input,
       execute: (approvedPlan) => runApproved({ ...options, input }, approvedPlan),
-      async restoreAfterFailure(setup) {
-        recordActivity(setup, 'required')
-        const current = await setups.load()
-        if (current?.id === setup.id && current.stage !== 'recovery_required' && current.stage !== 'review_required')
-          await setups.transition(setup.id, 'recovery_required', { lastError: STOPPED })
-      },
     })
   } catch (error) {
     await forgetCommittedUpload(options, error).catch(() => {})
