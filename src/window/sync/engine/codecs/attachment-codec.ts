@@ -5,7 +5,7 @@ import {
 } from '#shared/sync/items/index.ts'
 import type { ProtocolLimits } from '../protocol/index.ts'
 import type { ChangeReference, ItemCapture, ItemIdentity, PutCapture } from './item-capture.ts'
-import { StateEnvelopeCodec, type StateEnvelopeHeader } from './state-envelope-codec.ts'
+import { StateEnvelopeCodec } from './state-envelope-codec.ts'
 
 function fail(code: string): never {
   throw new FoundationAttachmentStateError(code)
@@ -17,11 +17,9 @@ function parseState(text: string): AttachmentState {
 }
 
 /** Seals the links between notes and their attachments, and opens them. */
-export class AttachmentCodec {
-  readonly #envelopes: StateEnvelopeCodec
-
+export class AttachmentCodec extends StateEnvelopeCodec {
   constructor(vaultKey: Uint8Array, limits: ProtocolLimits) {
-    this.#envelopes = new StateEnvelopeCodec(vaultKey, limits, {
+    super(vaultKey, limits, {
       format: 'yorv-sync-attachment-envelope/1',
       fingerprintInfo: 'attachment',
       maxContentBytes: 2048,
@@ -29,37 +27,17 @@ export class AttachmentCodec {
     })
   }
 
-  dispose(): void {
-    this.#envelopes.sealing.dispose()
-  }
-
-  identity(identity: ItemIdentity): ItemIdentity {
-    return this.#envelopes.identity(identity)
-  }
-
-  fingerprint(header: StateEnvelopeHeader): string {
-    return this.#envelopes.fingerprint(header)
-  }
-
-  recognizes(metadataCiphertext: string): boolean {
-    return this.#envelopes.recognizes(metadataCiphertext)
-  }
-
-  describe(identity: ItemIdentity, metadataCiphertext: string): StateEnvelopeHeader {
-    return this.#envelopes.describe(identity, metadataCiphertext)
-  }
-
   seal(identity: ItemIdentity, state: AttachmentState): PutCapture {
     const bound = this.identity(identity)
-    return this.#envelopes.seal(bound, JSON.stringify(validateAttachmentState(state)))
+    return this.sealText(bound, JSON.stringify(validateAttachmentState(state)))
   }
 
   open(identity: ItemIdentity, change: ChangeReference, ciphertext: Uint8Array) {
-    const { text, capture } = this.#envelopes.open(identity, change, ciphertext)
+    const { text, capture } = this.openText(identity, change, ciphertext)
     return { state: parseState(text), capture }
   }
 
   openCapture(identity: ItemIdentity, capture: ItemCapture): AttachmentState {
-    return parseState(this.#envelopes.openCapture(identity, capture).text)
+    return parseState(this.openCapturedText(identity, capture))
   }
 }

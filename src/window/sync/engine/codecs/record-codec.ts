@@ -4,18 +4,16 @@ import type { RecordKind } from '#shared/sync/projections.ts'
 import type { ProtocolLimits } from '../protocol/index.ts'
 import type { ChangeReference, ItemCapture, ItemIdentity, PutCapture } from './item-capture.ts'
 import { canonicalRecordJson, MAX_RECORD_BYTES, type RecordDocument, validateRecord } from './record-document.ts'
-import { StateEnvelopeCodec, type StateEnvelopeHeader } from './state-envelope-codec.ts'
+import { StateEnvelopeCodec } from './state-envelope-codec.ts'
 
 function fail(code: string): never {
   throw new FoundationRecordError(code)
 }
 
 /** Seals inbox captures and portable settings, and opens them. */
-export class RecordCodec {
-  readonly #envelopes: StateEnvelopeCodec
-
+export class RecordCodec extends StateEnvelopeCodec {
   constructor(vaultKey: Uint8Array, limits: ProtocolLimits) {
-    this.#envelopes = new StateEnvelopeCodec(vaultKey, limits, {
+    super(vaultKey, limits, {
       format: 'yorv-sync-record-envelope/1',
       fingerprintInfo: 'record',
       maxContentBytes: MAX_RECORD_BYTES,
@@ -23,47 +21,27 @@ export class RecordCodec {
     })
   }
 
-  dispose(): void {
-    this.#envelopes.sealing.dispose()
-  }
-
-  identity(identity: ItemIdentity): ItemIdentity {
-    return this.#envelopes.identity(identity)
-  }
-
   /** Returns the same id on all devices. It has the form of a random id. */
   itemId(kind: RecordKind, key: string): string {
-    const bytes = this.#envelopes.sealing.digest('yorv-sync-record-identity-v1', kind, key).slice(0, 16)
+    const bytes = this.sealing.digest('yorv-sync-record-identity-v1', kind, key).slice(0, 16)
     bytes[6] = (bytes[6]! & 0x0f) | 0x40
     bytes[8] = (bytes[8]! & 0x3f) | 0x80
     return bytesToHex(bytes).replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')
   }
 
-  fingerprint(header: StateEnvelopeHeader): string {
-    return this.#envelopes.fingerprint(header)
-  }
-
-  recognizes(metadataCiphertext: string): boolean {
-    return this.#envelopes.recognizes(metadataCiphertext)
-  }
-
-  describe(identity: ItemIdentity, metadataCiphertext: string): StateEnvelopeHeader {
-    return this.#envelopes.describe(identity, metadataCiphertext)
-  }
-
   seal(identity: ItemIdentity, record: RecordDocument): PutCapture {
     const bound = this.identity(identity)
     this.#requireIdentity(record, bound.itemId)
-    return this.#envelopes.seal(bound, canonicalRecordJson(record))
+    return this.sealText(bound, canonicalRecordJson(record))
   }
 
   open(identity: ItemIdentity, change: ChangeReference, ciphertext: Uint8Array) {
-    const { text, capture } = this.#envelopes.open(identity, change, ciphertext)
+    const { text, capture } = this.openText(identity, change, ciphertext)
     return { record: this.#parseRecord(text, identity.itemId), capture }
   }
 
   openCapture(identity: ItemIdentity, capture: ItemCapture): RecordDocument {
-    return this.#parseRecord(this.#envelopes.openCapture(identity, capture).text, identity.itemId)
+    return this.#parseRecord(this.openCapturedText(identity, capture), identity.itemId)
   }
 
   #parseRecord(text: string, itemId: string): RecordDocument {

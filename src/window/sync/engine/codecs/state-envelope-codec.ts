@@ -7,7 +7,7 @@ import type { ChangeReference, ItemCapture, ItemIdentity, PutCapture } from './i
 import { ENVELOPE_OVERHEAD, type Fail, isSameIdentity, ItemSealing, validateItemIdentity } from './item-sealing.ts'
 
 /** What is sealed beside the content of an item without a path. The order of the fields is part of the format. */
-export interface StateEnvelopeHeader {
+interface StateEnvelopeHeader {
   format: string
   scope: SyncScope
   itemId: string
@@ -17,7 +17,7 @@ export interface StateEnvelopeHeader {
   wrappedDek: string
 }
 
-export interface StateKind {
+interface StateKind {
   format: string
   /** Keeps the fingerprints of one kind apart from those of others. */
   fingerprintInfo: string
@@ -28,8 +28,8 @@ export interface StateKind {
 const HEADER_FIELDS = ['format', 'scope', 'itemId', 'plaintextSha256', 'plaintextBytes', 'wrappedDek'] as const
 
 /** Seals and opens the texts of items that have no path. What they mean is known to the codec of their kind. */
-export class StateEnvelopeCodec {
-  readonly sealing: ItemSealing
+export abstract class StateEnvelopeCodec {
+  protected readonly sealing: ItemSealing
   readonly #kind: StateKind
   readonly #limits: ProtocolLimits
 
@@ -37,6 +37,10 @@ export class StateEnvelopeCodec {
     this.sealing = new ItemSealing(vaultKey, kind.fail)
     this.#limits = { maxCiphertextBytes, maxMetadataBytes }
     this.#kind = kind
+  }
+
+  dispose(): void {
+    this.sealing.dispose()
   }
 
   identity(identity: ItemIdentity): ItemIdentity {
@@ -72,16 +76,15 @@ export class StateEnvelopeCodec {
     return { format, ...expected, plaintextSha256, plaintextBytes, wrappedDek }
   }
 
-  /** Every version has a new key. */
-  seal(identity: ItemIdentity, text: string): PutCapture {
-    const bound = this.identity(identity)
+  /** Every version has a new key. The identity is one that `identity` has returned. */
+  protected sealText(identity: ItemIdentity, text: string): PutCapture {
     const plaintext = new TextEncoder().encode(text)
     if (plaintext.length > this.#maxContentBytes()) this.#kind.fail('content-too-large')
     const dataKey = syncCrypto.generateDataKey()
     try {
       const header: StateEnvelopeHeader = {
         format: this.#kind.format,
-        ...bound,
+        ...identity,
         plaintextSha256: sha256Hex(plaintext),
         plaintextBytes: plaintext.length,
         wrappedDek: this.sealing.wrapDataKey(dataKey),
@@ -98,7 +101,11 @@ export class StateEnvelopeCodec {
     }
   }
 
-  open(identity: ItemIdentity, change: ChangeReference, ciphertext: Uint8Array): { text: string; capture: PutCapture } {
+  protected openText(
+    identity: ItemIdentity,
+    change: ChangeReference,
+    ciphertext: Uint8Array,
+  ): { text: string; capture: PutCapture } {
     const { fail } = this.#kind
     const header = this.describe(identity, change.metadataCiphertext)
     const sealed = ciphertext.slice()
@@ -129,12 +136,12 @@ export class StateEnvelopeCodec {
   }
 
   /** Opens a version that this device has stored. */
-  openCapture(identity: ItemIdentity, capture: ItemCapture): { text: string; capture: PutCapture } {
+  protected openCapturedText(identity: ItemIdentity, capture: ItemCapture): string {
     const { fail } = this.#kind
     if (capture.kind !== 'put') return fail('snapshot-fingerprint-mismatch')
-    const opened = this.open(identity, referenceOf(capture), capture.ciphertext)
+    const opened = this.openText(identity, referenceOf(capture), capture.ciphertext)
     if (opened.capture.fingerprint !== capture.fingerprint) fail('snapshot-fingerprint-mismatch')
-    return opened
+    return opened.text
   }
 
   #maxContentBytes(): number {
