@@ -83,9 +83,10 @@ async function openFolder(
   if (!binding) return
   const { bindingId } = binding.binding
   const lease = await runtime.openBinding(bindingId, vaultPath)
-  const setup = await lease.journal.setup()
+  // The setup itself lists all files of the folder, so it is not read at each start.
+  const { setup } = await lease.journal.status()
   if (!isCurrent()) return lease.close()
-  if (setup?.state !== 'active') {
+  if (setup !== 'active') {
     const isApproved = setup !== null || (await lease.journal.stagedSetupPlan()) !== null
     await lease.close()
     if (isApproved) return showStatus({ state: 'ready', prepared: true })

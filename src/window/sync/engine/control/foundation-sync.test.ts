@@ -11,12 +11,11 @@ const entry = { binding: { bindingId: 'binding' }, root: { canonicalPath: '/vaul
 
 /** A connected folder. Its passes return the results in `passes`, and otherwise find nothing to do. */
 function connected() {
-  const status = { mode: 'active', conflicts: 0, caughtUp: true, blockedReason: null as string | null }
+  const status = { mode: 'active', setup: 'active', conflicts: 0, caughtUp: true, blockedReason: null as string | null }
   const passes: (Partial<SyncPassResult> | Error)[] = []
   const started: number[] = []
   const journal = {
     status: async () => ({ ...status }),
-    setup: async () => ({ state: 'active' }),
     setPaused: async (paused: boolean) => void (status.mode = paused ? 'paused' : 'active'),
     beginRun: async () => ({ bindingId: 'binding', generation: 1 }),
     retryRecoverableRejections: async () => {},
