@@ -26,7 +26,7 @@ test('a long transfer goes on by itself: small contents pass it, large ones wait
     ciphertextBytes: size,
     ciphertextSha256: sha256Hex(new Uint8Array(size)),
   })
-  const [photo, scan, note] = [objectOf(5_000_000), objectOf(2_000_000), objectOf(1000)]
+  const [photo, scan, note] = [objectOf(5_000_000), objectOf(2_000_000), objectOf(40_000)]
   const download = async (object: typeof note) => {
     const outcome = remote.download(object).then(
       (bytes) => bytes.length,
@@ -41,10 +41,10 @@ test('a long transfer goes on by itself: small contents pass it, large ones wait
   expect([await download(scan), await download(photo), await download(note)]).toEqual([
     'transfer_underway',
     'transfer_underway',
-    1000,
+    40_000,
   ])
   await vi.advanceTimersByTimeAsync(200_000)
   await underway
   expect([remote.underway, await download(photo)]).toEqual([null, 5_000_000])
-  expect(asked).toEqual(['5000000', '1000'])
+  expect(asked).toEqual(['5000000', '40000'])
 })

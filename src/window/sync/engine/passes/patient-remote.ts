@@ -1,9 +1,13 @@
-import { FoundationHttpError, type MutationRequest, type ObjectRevision, VaultRemote } from '../protocol/index.ts'
+import {
+  FoundationHttpError,
+  type MutationRequest,
+  type ObjectRevision,
+  SHARING_BYTES,
+  VaultRemote,
+} from '../protocol/index.ts'
 
 /** Longer transfers go on by themselves. */
 const PATIENCE_MS = 10_000
-/** Contents that need not wait until a long transfer is done. */
-const SMALL_BYTES = 100_000
 
 /** Thrown for a content that is on its way, or has to wait until another one is through. */
 export const TRANSFER_UNDERWAY = 'transfer_underway'
@@ -41,7 +45,7 @@ export class PatientRemote extends VaultRemote {
         this.#transfers.delete(key)
         return await (known.result as Promise<Result>)
       }
-      if (known || (this.underway && bytes > SMALL_BYTES)) throw new FoundationHttpError(TRANSFER_UNDERWAY)
+      if (known || (this.underway && bytes > SHARING_BYTES)) throw new FoundationHttpError(TRANSFER_UNDERWAY)
       return await this.#unlessLong(key, start())
     } catch (error) {
       if (error instanceof FoundationHttpError) error.itemId = itemId

@@ -36,4 +36,4 @@ export { parseServiceDescriptor, type ServiceDescriptor } from './service-descri
 export { FoundationHttpError } from './http-error.ts'
 export { type AccountBinding, type RequestOptions, type SyncCredential } from './sync-requests.ts'
 export { VaultCatalogue } from './vault-catalogue.ts'
-export { type ObjectRevision, VaultRemote } from './vault-remote.ts'
+export { type ObjectRevision, SHARING_BYTES, VaultRemote } from './vault-remote.ts'

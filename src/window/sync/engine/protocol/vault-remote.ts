@@ -15,11 +15,8 @@ import {
   SyncRequests,
 } from './sync-requests.ts'
 
-/**
- * Contents up to this size are transferred together, even on a slow connection. Larger ones are transferred one after
- * the other.
- */
-const SHARING_BYTES = 20_000
+/** Contents up to this size share even a slow connection. Larger ones are transferred one after the other. */
+export const SHARING_BYTES = 50_000
 
 const JSON_TYPE = { 'content-type': 'application/json' }
 const BYTES_TYPE = { 'content-type': 'application/octet-stream' }
