@@ -10,6 +10,9 @@ import type { ObservationResult, SyncPassResult } from './results.ts'
 
 const SYNC_CYCLE_LIMITS = { receivePages: 10, publications: 100, applications: 100 } as const
 
+/** After this time, received files wait for the next pass, so that the user's own notes are sent between large ones. */
+const LONGEST_APPLYING_MS = 10_000
+
 /** While many passes receive files, the folder is scanned only once in this time. */
 const OBSERVATION_PAUSE_MS = 5000
 
@@ -140,6 +143,7 @@ class SyncPass {
   /** Whether this pass has to end, and leave the rest to the next one. */
   #stopped = false
   #rejoinedHistory = false
+  #ranOutOfTime = false
 
   /** `isObserved` says that the folder was scanned a moment ago. */
   constructor(
@@ -210,6 +214,7 @@ class SyncPass {
   #isFull(): boolean {
     const { receivePages, publications, applications } = SYNC_CYCLE_LIMITS
     return (
+      this.#ranOutOfTime ||
       this.#receivedPages >= receivePages ||
       this.#attempted.size >= publications ||
       this.#applied + this.#reviews >= applications
@@ -294,7 +299,10 @@ class SyncPass {
     if (received > applied) this.#notify()
     // More may have been received.
     await this.#postpone()
+    const end = performance.now() + LONGEST_APPLYING_MS
     while (this.#applied + this.#reviews < SYNC_CYCLE_LIMITS.applications) {
+      this.#ranOutOfTime = performance.now() > end
+      if (this.#ranOutOfTime) return
       await this.#fence()
       const result = await this.#applyNext()
       if (!result) {
