@@ -17,7 +17,6 @@ const VAULT_LISTS = [
   'renameIntents',
   'remoteRenameApplies',
   'protectionReplacementIntents',
-  'unasked_deletions',
   'protectedBlobs',
   /** The identity of the connected folder. */
   'folder',
