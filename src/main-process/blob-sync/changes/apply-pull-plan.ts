@@ -19,12 +19,14 @@ import { filesNeedingKeys } from './folder-keys.ts'
 import { holdVaultFiles } from './hold-vault-files.ts'
 import {
   DELETED_WRITE_MARKER,
+  makeChange,
   orRequireRecovery,
   pullOperationId,
   quarantinePath,
   readLocalPathState,
   recordPullOperationCommit,
   sameFileState,
+  skipRefused,
   SyncPullRecoveryRequiredError,
 } from './local-mutations.ts'
 import { stagePulledWrite } from './staged-write.ts'
@@ -108,7 +110,9 @@ export const applyPullPlan: ApplyPullPlan = async (
     const { path } = download
     const renamedFrom = plannedRenames.get(path)
     const mutation =
-      renamedFrom === undefined || renamed.has(path) ? await applyDownload(context, download, upserts.get(path)) : null
+      renamedFrom === undefined || renamed.has(path)
+        ? await applyDownload(context, download, upserts.get(path)).catch(skipRefused)
+        : null
     if (!mutation) {
       quarantinePath(plan, path)
       if (renamedFrom !== undefined) quarantinePath(plan, renamedFrom)
@@ -119,7 +123,7 @@ export const applyPullPlan: ApplyPullPlan = async (
     changes.push({ path, action: scannedPaths.has(path) ? 'changed' : 'added', source: 'download' })
 
   const deleteFile = async (deletion: PlannedDeletion) => {
-    const mutation = await applyDeletion(context, deletion)
+    const mutation = await applyDeletion(context, deletion).catch(skipRefused)
     if (!mutation) quarantinePath(plan, deletion.logicalPath)
     return mutation
   }
@@ -203,7 +207,9 @@ async function settleRows(
   const open = paths.filter((path) => !quarantined.has(path))
   for (const group of inGroups(open, READS_AT_ONCE)) {
     await orRequireRecovery(NOT_COMMITTED, async () => {
-      const rows = await Promise.all(group.map(async (path) => ({ path, change: await settle(path) })))
+      const rows = await Promise.all(
+        group.map(async (path) => ({ path, change: await settle(path).catch(skipRefused) })),
+      )
       for (const { path, change } of rows) if (!change) quarantinePath(plan, path, 'local_postimage_changed')
       await db.transaction(async (scope) => {
         for (const { change } of rows) await change?.(scope)
@@ -281,25 +287,15 @@ async function applyDeletion(
     operationId,
     dbPostcondition: { kind: 'state_delete', path, vaultId, runId, operationId },
   }
-  await orRequireRecovery('Could not prepare recovery for a delete pull operation.', () =>
-    context.onBeforeLocalPathMutation(mutation),
+  const isDeleted = await makeChange(context, mutation, () =>
+    holdVaultFiles(fs, [target], async (held) => {
+      if (!(await isAsPlanned(held))) return false
+      context.markSyncWrite?.(target, DELETED_WRITE_MARKER)
+      await context.publish(mutation, held)
+      return true
+    }),
   )
-  const isDeleted = await holdVaultFiles(fs, [target], async (held) => {
-    if (!(await isAsPlanned(held))) return false
-    context.markSyncWrite?.(target, DELETED_WRITE_MARKER)
-    if (!expected.exists) return true
-    await orRequireRecovery('A delete pull operation may be partially applied and requires recovery.', () =>
-      context.publish(mutation, held),
-    )
-    return true
-  })
-  if (!isDeleted) {
-    await orRequireRecovery(
-      'A prepared delete pull operation could not be retired after its final safety check stopped publication.',
-      () => context.onLocalPathMutationAborted(mutation),
-    )
-    return null
-  }
+  if (!isDeleted) return null
   await orRequireRecovery('A delete pull operation was applied but its recovery result was not saved.', () =>
     context.onLocalPathMutationApplied(mutation, { operationId, postimage: { exists: false, hash: null } }),
   )

@@ -4,12 +4,14 @@ export { copyNeededKeys, filesNeedingKeys, missingKeys } from './folder-keys.ts'
 export { holdVaultFiles } from './hold-vault-files.ts'
 export {
   DELETED_WRITE_MARKER,
+  makeChange,
   orRequireRecovery,
   pullOperationId,
   quarantinePath,
   readLocalPathState,
   recordPullOperationCommit,
   sameFileState,
+  skipRefused,
   SyncPullRecoveryRequiredError,
 } from './local-mutations.ts'
 export { createRecoveryGate } from './recovery-gate.ts'

@@ -9,6 +9,7 @@ import type {
   PullPlan,
   PullRenameMutation,
   PullWriteMutation,
+  VaultMutationContext,
 } from '../run/types.ts'
 
 /** The mark of a file that sync is about to remove, in place of its hash. */
@@ -28,6 +29,38 @@ export async function orRequireRecovery<Result>(message: string, step: () => Pro
     if (error instanceof SyncPullRecoveryRequiredError) throw error
     throw new SyncPullRecoveryRequiredError(message, { cause: error })
   }
+}
+
+/**
+ * Records a change of a file, and makes it. If it is not made, or fails, nothing of it is left. Only if that can't be
+ * ensured, recovery is required.
+ */
+export async function makeChange(
+  { onBeforeLocalPathMutation, onLocalPathMutationAborted }: Omit<VaultMutationContext, 'db'>,
+  mutation: PullMutation,
+  change: () => Promise<boolean>,
+): Promise<boolean> {
+  const { kind } = mutation
+  await orRequireRecovery(`Could not prepare recovery for a ${kind} pull operation.`, () =>
+    onBeforeLocalPathMutation(mutation),
+  )
+  let isMade = false
+  try {
+    isMade = await change()
+  } finally {
+    if (!isMade)
+      await orRequireRecovery(`A ${kind} pull operation may be partially applied and requires recovery.`, () =>
+        onLocalPathMutationAborted(mutation),
+      )
+  }
+  return isMade
+}
+
+/** What the disk refuses waits for a later run, and must not keep all other files from being synced. */
+export function skipRefused(error: unknown): null {
+  if (error instanceof SyncPullRecoveryRequiredError) throw error
+  console.warn('[sync] a file could not be changed:', error)
+  return null
 }
 
 export const sameFileState = (a: LocalPathState, b: LocalPathState): boolean =>

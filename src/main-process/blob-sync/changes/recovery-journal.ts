@@ -177,18 +177,6 @@ export function createSelectiveRecoveryJournal({
     await persistOperation(operation, { updatedAt: at, stageClaimedAt: at })
   }
 
-  async function abortPrepared(mutation: PullMutation): Promise<void> {
-    const operation = requireOperation(mutation)
-    if (!isSameChange(operation.mutation, mutation)) refuse('selective_recovery_operation_collision')
-    if (operation.retirement?.reason === 'aborted') return
-    if (operation.phase !== 'prepared' || operation.outcome) refuse('selective_recovery_abort_not_prepared')
-    if (mutation.kind === 'write') {
-      if (operation.stageClaimedAt === undefined) refuse('selective_recovery_abort_stage_unclaimed')
-      if (await fs.exists(filesOf(fs, operation).staging!)) refuse('selective_recovery_abort_stage_not_cleaned')
-    }
-    await retire(operation, 'aborted')
-  }
-
   async function publish(mutation: PullMutation, held: FileApi): Promise<void> {
     const operation = requireOperation(mutation)
     // From here on the change may be visible.
@@ -199,10 +187,28 @@ export function createSelectiveRecoveryJournal({
     else await publishRename(mutation, files)
   }
 
+  /** False when the path holds something else by now. */
+  async function undo(operation: RecoveryOperation): Promise<boolean> {
+    const { target, source } = filesOf(fs, operation)
+    const isUndone = await holdVaultFiles(fs, source ? [source, target] : [target], (held) =>
+      compensate(operation, filesOf(held, operation)),
+    )
+    if (isUndone) await retire(operation, 'compensated')
+    return isUndone
+  }
+
+  async function abort(mutation: PullMutation): Promise<void> {
+    const operation = requireOperation(mutation)
+    const { staging } = filesOf(fs, operation)
+    const isForeign = staging && operation.stageClaimedAt === undefined && (await fs.exists(staging))
+    if (operation.phase === 'prepared' && !isForeign) await retire(operation, 'aborted')
+    else if (!(await undo(operation))) refuse('selective_recovery_review_required')
+  }
+
   const hooks: PullRecoveryHooks = {
     onBeforeLocalPathMutation: prepare,
     onLocalWriteStageClaimed: claimStage,
-    onLocalPathMutationAborted: abortPrepared,
+    onLocalPathMutationAborted: abort,
     publish,
     async onLocalPathMutationApplied(mutation, outcome) {
       const operation = requireOperation(mutation)
@@ -250,12 +256,7 @@ export function createSelectiveRecoveryJournal({
       await retire(operation, 'committed')
       return true
     }
-    const { target, source } = filesOf(fs, operation)
-    const isUndone = await holdVaultFiles(fs, source ? [source, target] : [target], (held) =>
-      compensate(operation, filesOf(held, operation)),
-    )
-    if (isUndone) await retire(operation, 'compensated')
-    return isUndone
+    return undo(operation)
   }
 
   async function recover(runId: string): Promise<RecoveryOutcome> {

@@ -5,12 +5,14 @@ import { saveNoteEditors } from '../../vault/note-texts/index.ts'
 import {
   DELETED_WRITE_MARKER,
   holdVaultFiles,
+  makeChange,
   orRequireRecovery,
   pullOperationId,
   quarantinePath,
   readLocalPathState,
   recordPullOperationCommit,
   sameFileState,
+  skipRefused,
   SyncPullRecoveryRequiredError,
 } from '../changes/index.ts'
 import { deleteSyncStateRow, getSyncStateRow, moveSyncStateRow, remoteRenameApplies } from '../ground/index.ts'
@@ -38,7 +40,9 @@ export async function applyRemoteRenames(
         { cause: context.signal.reason },
       )
     }
-    if (!(await applyRename(context, plan, rename))) continue
+    const isApplied = await applyRename(context, plan, rename).catch(skipRefused)
+    if (isApplied === null) leaveOut(plan, rename)
+    if (!isApplied) continue
     applied.push(rename)
     scannedPaths.delete(rename.oldPath)
     scannedPaths.add(rename.newPath)
@@ -64,17 +68,19 @@ export async function applyRemoteRenames(
   }))
 }
 
+function leaveOut(plan: PullPlan, { oldPath, newPath }: PlannedRename, code?: string): false {
+  quarantinePath(plan, oldPath, code)
+  quarantinePath(plan, newPath, code)
+  return false
+}
+
 async function applyRename(context: VaultMutationContext, plan: PullPlan, rename: PlannedRename): Promise<boolean> {
   const { db, fs, vaultDir, vaultId, runId, signal } = context
   const { oldPath, newPath, blobId, expectedSource, expectedTarget, desiredPostimageHash, remoteVersion } = rename
   const source = toAbsoluteVaultPath(vaultDir, oldPath)
   const target = toAbsoluteVaultPath(vaultDir, newPath)
 
-  function refuse(code?: string): false {
-    quarantinePath(plan, oldPath, code)
-    quarantinePath(plan, newPath, code)
-    return false
-  }
+  const refuse = (code?: string) => leaveOut(plan, rename, code)
   /** Names that differ in case alone may be one file. */
   async function look(files: FileApi) {
     const [from, to] = await Promise.all(
@@ -128,14 +134,11 @@ async function applyRename(context: VaultMutationContext, plan: PullPlan, rename
       operationId,
     },
   }
-  await orRequireRecovery('Could not prepare recovery for a rename pull operation.', () =>
-    context.onBeforeLocalPathMutation(mutation),
-  )
-  await fs.mkdir(parentOf(target))
-  const isPublished = await holdVaultFiles(fs, [source, target], async (held) => {
-    const now = await look(held)
-    if (!now.isExpected || now.isTaken) return false
-    await orRequireRecovery('Remote rename recovery intent could not be saved before publication.', async () => {
+  const isPublished = await makeChange(context, mutation, async () => {
+    await fs.mkdir(parentOf(target))
+    return holdVaultFiles(fs, [source, target], async (held) => {
+      const now = await look(held)
+      if (!now.isExpected || now.isTaken) return false
       const intent = await remoteRenameApplies.prepare(db, vaultId, {
         oldPath,
         newPath,
@@ -149,27 +152,16 @@ async function applyRename(context: VaultMutationContext, plan: PullPlan, rename
         remoteVersion,
       })
       rename.applyIntentId = intent.id
+      context.markSyncWrite?.(source, DELETED_WRITE_MARKER)
+      await context.publish(mutation, held)
+      if (!sameFileState(await readLocalPathState(held, vaultDir, newPath), expectedSource))
+        throw new Error('A remote rename postimage changed before it could be committed.')
+      return true
     })
-    context.markSyncWrite?.(source, DELETED_WRITE_MARKER)
-    await orRequireRecovery('A rename pull operation may be partially applied and requires recovery.', () =>
-      context.publish(mutation, held),
-    )
-    return true
   })
-  if (!isPublished) {
-    await orRequireRecovery(
-      'A prepared rename pull operation could not be retired after its final safety check stopped publication.',
-      () => context.onLocalPathMutationAborted(mutation),
-    )
-    return refuse()
-  }
-  const postimage = await readLocalPathState(fs, vaultDir, newPath)
-  if (!sameFileState(postimage, expectedSource)) {
-    refuse()
-    throw new SyncPullRecoveryRequiredError('A remote rename postimage changed before it could be committed.')
-  }
+  if (!isPublished) return refuse()
   await orRequireRecovery('A rename pull operation was applied but its recovery result was not saved.', () =>
-    context.onLocalPathMutationApplied(mutation, { operationId, postimage }),
+    context.onLocalPathMutationApplied(mutation, { operationId, postimage: expectedSource }),
   )
   await orRequireRecovery('A remote rename was published but its sync identity could not be committed.', () =>
     db.transaction(async (scope) => {

@@ -5,7 +5,7 @@ import { foldPathText } from '#shared/paths/index.ts'
 import { TransportError } from '#shared/sync/service/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { createTestDisk } from '#tests/test-disk.ts'
-import { encodeLockFile } from '../../vault/files/index.ts'
+import { createRootFileAccess, encodeLockFile, wrapWithPathLocks } from '../../vault/files/index.ts'
 import { connectNoteTexts } from '../../vault/note-texts/index.ts'
 import { changeProtection } from '../../vault/protection/turns.ts'
 import { bindingControls } from '../control/binding-controls.ts'
@@ -264,6 +264,45 @@ test('notes on a disk that was taken out stay on the other device, and its chang
   await syncBoth(2)
   expect(a.files()).toEqual(b.files())
   expect([a.read('/Stick/One.md'), a.read('/Stick/New.md')]).toEqual(['changed', 'new'])
+})
+
+test('what the disk refuses waits for a later run, and all else is synced', async () => {
+  const names = ['edited', 'deleted', 'named', 'b', 'c', 'd']
+  for (const name of names) a.write(`/${name}.md`, name)
+  await syncBoth()
+  a.write('/edited.md', 'edited twice')
+  a.remove('/deleted.md')
+  a.rename('/named.md', '/renamed.md')
+  a.write('/folder.md', 'a note here, a folder there')
+  a.write('/new.md', 'new')
+  b.write('/folder.md/inside.md', 'own')
+  b.write('/own.md', 'own')
+  await a.sync()
+
+  const files = createRootFileAccess(b.vaultDir, undefined, 'owned')
+  const held = ['edited', 'deleted', 'named'].map((name) => join(b.vaultDir, `${name}.md`))
+  /** As on a share, while another computer has them open. */
+  const renameNoReplace = async (from: string, to: string) => {
+    if (held.includes(from)) throw new Error('EBUSY')
+    await files.renameNoReplace!(from, to)
+  }
+  const { pull } = await b.sync({ fs: wrapWithPathLocks({ ...files, renameNoReplace }) })
+  const waiting = ['/deleted.md', '/edited.md', '/folder.md', '/named.md', '/renamed.md']
+  expect(pull.failed.map(({ path }) => path).sort()).toEqual(waiting)
+  expect(['edited', 'deleted', 'named', 'new'].map((name) => b.read(`/${name}.md`))).toEqual([
+    'edited',
+    'deleted',
+    'named',
+    'new',
+  ])
+  await a.sync()
+  expect(a.read('/own.md')).toBe('own')
+
+  b.rename('/folder.md', '/folder')
+  await syncBoth(2)
+  expect(b.files()).toEqual(a.files())
+  expect(b.files().map(b.read)).toEqual(a.files().map(a.read))
+  expect(b.files()).toHaveLength(9)
 })
 
 test('a note edited here and deleted there lives on once the user keeps it', async () => {
