@@ -134,6 +134,7 @@ async function applyRename(context: VaultMutationContext, plan: PullPlan, rename
       operationId,
     },
   }
+  let intentId: string
   const isPublished = await makeChange(context, mutation, async () => {
     await fs.mkdir(parentOf(target))
     return holdVaultFiles(fs, [source, target], async (held) => {
@@ -151,7 +152,7 @@ async function applyRename(context: VaultMutationContext, plan: PullPlan, rename
         desiredPostimageHash,
         remoteVersion,
       })
-      rename.applyIntentId = intent.id
+      intentId = intent.id
       context.markSyncWrite?.(source, DELETED_WRITE_MARKER)
       await context.publish(mutation, held)
       if (!sameFileState(await readLocalPathState(held, vaultDir, newPath), expectedSource))
@@ -175,19 +176,11 @@ async function applyRename(context: VaultMutationContext, plan: PullPlan, rename
       })
       if (!hasMoved) throw new Error('Remote rename sync identity was not available to migrate.')
       await recordPullOperationCommit(scope, mutation)
+      await remoteRenameApplies.remove(scope, vaultId, [intentId])
     }),
   )
   await orRequireRecovery('A rename pull operation committed but its recovery journal could not be retired.', () =>
     context.onLocalPathMutationCommitted(mutation),
   )
   return true
-}
-
-/** Last, when all that belongs to the renames is committed. */
-export async function retireRemoteRenames({ db, vaultId }: VaultMutationContext, { renamed }: PullPlan): Promise<void> {
-  const ids = renamed.flatMap(({ applyIntentId }) => applyIntentId ?? [])
-  if (ids.length === 0) return
-  await orRequireRecovery('Remote rename was committed but its recovery intent could not be retired.', () =>
-    remoteRenameApplies.remove(db, vaultId, ids),
-  )
 }

@@ -46,7 +46,7 @@ import { planPull } from './pull-full-manifest.ts'
 import { pushLocalChanges } from './push-local-changes.ts'
 import { recoverRemoteRenameApplies } from './recover-remote-renames.ts'
 import { rememberDeletions } from './remember-deletions.ts'
-import { applyRemoteRenames, retireRemoteRenames } from './remote-renames.ts'
+import { applyRemoteRenames } from './remote-renames.ts'
 import { restoreCloudDeletions } from './restore-cloud-deletions.ts'
 import { createRunDecisions, type RunDecisions } from './run-decisions.ts'
 import { createRunRecorder, type RunRecorder } from './run-phases.ts'
@@ -357,7 +357,6 @@ async function applyPlan(context: VaultMutationContext, plan: PullPlan, scannedP
     hasPublished: renames.length > 0,
     plannedRenames,
   })
-  await retireRemoteRenames(context, plan)
   for (const { oldPath, newPath } of plan.renamed)
     if (isProtectionManifestPath(newPath)) await copyNeededKeys(context, oldPath, newPath)
   return [...renames, ...changes]

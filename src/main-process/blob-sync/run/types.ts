@@ -172,7 +172,6 @@ export interface PlannedRename {
   expectedTarget: LocalPathState
   desiredPostimageHash: string
   remoteVersion: number
-  applyIntentId?: string
 }
 
 export interface PlannedConflict {
