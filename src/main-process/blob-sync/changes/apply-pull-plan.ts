@@ -218,20 +218,12 @@ async function settleRows(
   }
 }
 
-/** False when an editor can't save what it holds; the file then stays for a later run. */
-async function saveEditors({ vaultDir }: VaultMutationContext, path: string): Promise<boolean> {
-  return saveNoteEditors(toAbsoluteVaultPath(vaultDir, path)).then(
-    () => true,
-    () => false,
-  )
-}
-
 async function applyDownload(
   context: VaultMutationContext,
   { path, content, version, blobId, expectedLocal, desiredPostimageHash }: PlannedDownload,
   upsert: PlannedStateUpsert | undefined,
 ): Promise<PullMutation | null> {
-  if (expectedLocal.exists && !(await saveEditors(context, path))) return null
+  if (expectedLocal.exists) await saveNoteEditors(toAbsoluteVaultPath(context.vaultDir, path))
   if (!sameFileState(await readLocalPathState(context.fs, context.vaultDir, path, context.signal), expectedLocal))
     return null
   if (!upsert) throw new SyncPullRecoveryRequiredError('A pulled write is missing its DB recovery postcondition.')
@@ -275,8 +267,8 @@ async function applyDeletion(
 ): Promise<PullMutation | null> {
   const { fs, vaultDir, vaultId, runId, signal } = context
   const expected = { exists: expectedLocalExists, hash: expectedLocalHash }
-  if (expected.exists && !(await saveEditors(context, path))) return null
   const target = toAbsoluteVaultPath(vaultDir, path)
+  if (expected.exists) await saveNoteEditors(target)
   const isAsPlanned = async (files: FileApi) =>
     !isBeingChanged(target) && sameFileState(await readLocalPathState(files, vaultDir, path, signal), expected)
   if (!(await isAsPlanned(fs))) return null
@@ -295,9 +287,5 @@ async function applyDeletion(
       return true
     }),
   )
-  if (!isDeleted) return null
-  await orRequireRecovery('A delete pull operation was applied but its recovery result was not saved.', () =>
-    context.onLocalPathMutationApplied(mutation, { operationId, postimage: { exists: false, hash: null } }),
-  )
-  return mutation
+  return isDeleted ? mutation : null
 }

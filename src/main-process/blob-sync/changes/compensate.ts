@@ -1,8 +1,8 @@
 import { adoptNoteFile } from '../../vault/note-texts/index.ts'
 import type { PullDeleteMutation, PullRenameMutation, PullWriteMutation } from '../run/types.ts'
-import { sameFileState } from './local-mutations.ts'
+import { ABSENT, desiredPostimageState, sameFileState } from './local-mutations.ts'
 import { holds, moveFile, type OperationFiles } from './publish.ts'
-import { ABSENT, desiredPostimageState, isCaseOnlyRename, readFileState } from './recovery-records.ts'
+import { isCaseOnlyRename, readFileState } from './recovery-records.ts'
 import type { RecoveryOperation } from './types.ts'
 
 /**

@@ -31,16 +31,25 @@ export async function orRequireRecovery<Result>(message: string, step: () => Pro
   }
 }
 
+export const ABSENT: LocalPathState = { exists: false, hash: null }
+
+export const desiredPostimageState = (mutation: PullMutation): LocalPathState =>
+  mutation.kind === 'delete' ? ABSENT : { exists: true, hash: mutation.desiredPostimageHash }
+
 /**
  * Records a change of a file, and makes it. If it is not made, or fails, nothing of it is left. Only if that can't be
  * ensured, recovery is required.
  */
 export async function makeChange(
-  { onBeforeLocalPathMutation, onLocalPathMutationAborted }: Omit<VaultMutationContext, 'db'>,
+  {
+    onBeforeLocalPathMutation,
+    onLocalPathMutationApplied,
+    onLocalPathMutationAborted,
+  }: Omit<VaultMutationContext, 'db'>,
   mutation: PullMutation,
   change: () => Promise<boolean>,
 ): Promise<boolean> {
-  const { kind } = mutation
+  const { kind, operationId } = mutation
   await orRequireRecovery(`Could not prepare recovery for a ${kind} pull operation.`, () =>
     onBeforeLocalPathMutation(mutation),
   )
@@ -53,6 +62,10 @@ export async function makeChange(
         onLocalPathMutationAborted(mutation),
       )
   }
+  if (isMade)
+    await orRequireRecovery(`A ${kind} pull operation was applied but its recovery result was not saved.`, () =>
+      onLocalPathMutationApplied(mutation, { operationId, postimage: desiredPostimageState(mutation) }),
+    )
   return isMade
 }
 

@@ -14,11 +14,10 @@ import { compensate } from './compensate.ts'
 import { createDeletedFiles } from './deleted-files.ts'
 import { holdVaultFiles } from './hold-vault-files.ts'
 import { keepFiles } from './keep-files.ts'
-import { sameFileState } from './local-mutations.ts'
+import { desiredPostimageState, sameFileState } from './local-mutations.ts'
 import { type OperationFiles, publishDelete, publishRename, publishWrite } from './publish.ts'
 import {
   artifactPaths,
-  desiredPostimageState,
   hasPullOperationCommit,
   readFileState,
   recoveryErrorName,
@@ -187,7 +186,7 @@ export function createSelectiveRecoveryJournal({
     else await publishRename(mutation, files)
   }
 
-  /** False when the path holds something else by now. */
+  /** Returns false if the path holds something else by now. */
   async function undo(operation: RecoveryOperation): Promise<boolean> {
     const { target, source } = filesOf(fs, operation)
     const isUndone = await holdVaultFiles(fs, source ? [source, target] : [target], (held) =>
@@ -197,11 +196,12 @@ export function createSelectiveRecoveryJournal({
     return isUndone
   }
 
+  /** Leaves nothing of a change that was not made, or not to its end. */
   async function abort(mutation: PullMutation): Promise<void> {
     const operation = requireOperation(mutation)
     const { staging } = filesOf(fs, operation)
-    const isForeign = staging && operation.stageClaimedAt === undefined && (await fs.exists(staging))
-    if (operation.phase === 'prepared' && !isForeign) await retire(operation, 'aborted')
+    const isUnproven = staging && operation.stageClaimedAt === undefined && (await fs.exists(staging))
+    if (operation.phase === 'prepared' && !isUnproven) await retire(operation, 'aborted')
     else if (!(await undo(operation))) refuse('selective_recovery_review_required')
   }
 

@@ -10,7 +10,7 @@ import { sha256Hex } from '#shared/sync/sha256.ts'
 import type { Scope } from '../../database/types.ts'
 import { isRecoveryIdentity, SyncSelectiveRecoveryRequiredError } from '../binding-identity.ts'
 import type { LocalPathState, PullDbPostcondition, PullMutation } from '../run/types.ts'
-import { sameFileState } from './local-mutations.ts'
+import { ABSENT, desiredPostimageState, sameFileState } from './local-mutations.ts'
 import type { RecoveryOperation, RecoveryRunHeader, RecoveryRunJournal } from './types.ts'
 
 // What recovery acts on is checked as a whole: a record that breaks a rule is refused, never repaired.
@@ -33,8 +33,6 @@ function check(isSound: unknown, message: string): asserts isSound {
   if (!isSound) throw new Error(message)
 }
 
-export const ABSENT: LocalPathState = { exists: false, hash: null }
-
 export async function readFileState(fs: FileApi, absolutePath: string): Promise<LocalPathState> {
   if (!(await fs.exists(absolutePath))) return ABSENT
   return { exists: true, hash: sha256Hex(await fs.readFileBytes(absolutePath)) }
@@ -52,9 +50,6 @@ export function assertRecoveryBindingId(value: string): string {
 
 /** The path that a change is about. */
 const targetOf = (mutation: PullMutation): string => (mutation.kind === 'rename' ? mutation.newPath : mutation.path)
-
-export const desiredPostimageState = (mutation: PullMutation): LocalPathState =>
-  mutation.kind === 'delete' ? ABSENT : { exists: true, hash: mutation.desiredPostimageHash }
 
 /** Whether the names differ only in letter case, so that some disks see a single file. */
 export function isCaseOnlyRename(mutation: PullMutation): boolean {

@@ -3,7 +3,7 @@ import { pullStagingPath } from '#shared/sync/service/staging-names.ts'
 import { adoptNoteFile } from '../../vault/note-texts/index.ts'
 import type { PullDbPostcondition, LocalPathState, PullWriteMutation, VaultMutationContext } from '../run/types.ts'
 import { holdVaultFiles } from './hold-vault-files.ts'
-import { makeChange, orRequireRecovery, pullOperationId, readLocalPathState, sameFileState } from './local-mutations.ts'
+import { makeChange, pullOperationId, readLocalPathState, sameFileState } from './local-mutations.ts'
 
 export interface StagedWriteRequest {
   path: string
@@ -39,7 +39,6 @@ export async function stagePulledWrite(
     remoteVersion: change.remoteVersion,
     dbPostcondition: { ...dbEffect, runId, operationId },
   }
-  const desired: LocalPathState = { exists: true, hash: mutation.desiredPostimageHash }
   const staging = toAbsoluteVaultPath(vaultDir, mutation.stagingPath)
   const target = toAbsoluteVaultPath(vaultDir, path)
 
@@ -57,9 +56,5 @@ export async function stagePulledWrite(
       return true
     })
   })
-  if (!isWritten) return null
-  await orRequireRecovery('A write pull operation was applied but its recovery result was not saved.', () =>
-    context.onLocalPathMutationApplied(mutation, { operationId, postimage: desired }),
-  )
-  return mutation
+  return isWritten ? mutation : null
 }

@@ -95,12 +95,8 @@ async function applyRename(context: VaultMutationContext, plan: PullPlan, rename
   }
 
   // What is still being typed belongs into the file before it moves.
-  const isSaved = await saveNoteEditors(source).then(
-    () => true,
-    () => false,
-  )
+  await saveNoteEditors(source)
   const before = await look(fs)
-  if (!isSaved) return refuse()
   if (!before.isExpected) return refuse()
   if (before.isTaken) return refuse('rename_target_conflict')
   const row = await getSyncStateRow(db, oldPath, vaultId)
@@ -161,9 +157,6 @@ async function applyRename(context: VaultMutationContext, plan: PullPlan, rename
     })
   })
   if (!isPublished) return refuse()
-  await orRequireRecovery('A rename pull operation was applied but its recovery result was not saved.', () =>
-    context.onLocalPathMutationApplied(mutation, { operationId, postimage: expectedSource }),
-  )
   await orRequireRecovery('A remote rename was published but its sync identity could not be committed.', () =>
     db.transaction(async (scope) => {
       if (isReplaced) await deleteSyncStateRow(scope, newPath, vaultId)
