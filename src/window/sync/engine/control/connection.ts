@@ -2,7 +2,7 @@ import { FoundationAccountError } from '#shared/sync/binding/index.ts'
 import type { ConnectionPreviewHandle, FoundationRuntime } from '../runtime/index.ts'
 import type { ConnectionPreviewRecord, SetupTarget } from '../setup/index.ts'
 import { cancelWake, closePreview, currency, enqueue, showStatus, type EngineClient } from './engine-client.ts'
-import { failureCode, shortPauseOf } from './failure-code.ts'
+import { failureCode } from './failure-code.ts'
 import { foundationSyncStore, INITIAL_SYNC_STATUS } from './foundation-sync-store.ts'
 import type { EngineSession } from './foundation-sync-types.ts'
 import { refreshSyncStatus, runSyncPass } from './sync-pass.ts'
@@ -108,18 +108,7 @@ export async function loadCatalogue(
 ): Promise<void> {
   const runtime = openRuntimeOf(client, 'account-unavailable')
   const isCurrent = currency(client)
-  let vaults: Awaited<ReturnType<FoundationRuntime['listRemoteVaults']>>
-  try {
-    vaults = await runtime.listRemoteVaults()
-  } catch (error) {
-    const pause = shortPauseOf(error)
-    if (pause === null) throw error
-    if (!isCurrent()) return
-    // Without a connection no pass is planned, so the timer is free.
-    cancelWake(client)
-    client.timer = setTimeout(() => void enqueue(client, () => loadCatalogue(client, seenError)).catch(() => {}), pause)
-    return
-  }
+  const vaults = await runtime.listRemoteVaults()
   if (!isCurrent()) return
   showStatus({ vaults, catalogueLoaded: true })
   const { binding, error } = foundationSyncStore.getState()

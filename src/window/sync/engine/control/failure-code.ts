@@ -23,10 +23,8 @@ export const failureOf = (error: unknown) => ({
 const TOO_MANY_REQUESTS = 429
 const LONGEST_PAUSE = 60_000
 
-/** How long the service wants a pause, if it is so short that the user need not know of it. */
-export function shortPauseOf(error: unknown): number | null {
+/** Whether the service only wants a pause, so short that the user need not know of it. */
+export function isShortPause(error: unknown): boolean {
   const { status, retryAfterMs } = (error ?? {}) as Partial<FoundationHttpError>
   return status === TOO_MANY_REQUESTS && typeof retryAfterMs === 'number' && retryAfterMs <= LONGEST_PAUSE
-    ? retryAfterMs
-    : null
 }
