@@ -166,13 +166,12 @@ test('a rename that fails blocks no later one, nor does one that the end of the 
   await expect(rename('Old', 'New', cut)).rejects.toThrow('killed')
   expect(await pending()).toMatchObject([{ state: 'prepared' }])
   await rename('New', 'Newest')
-  expect(await pending()).toMatchObject([{ newRoot: '/New', state: 'applied' }, { newRoot: '/Newest' }])
-
-  mkdirSync(join(vault, 'Old'))
-  await expect(rename('Old', 'New', cut)).rejects.toThrow('killed')
-  mkdirSync(join(vault, 'Old'))
-  await rename('Old', 'Older')
-  expect((await pending()).at(-1)).toMatchObject({ newRoot: '/Older', state: 'applied' })
+  expect(existsSync(join(vault, 'Newest/a.md'))).toBe(true)
+  const [cutShort, ...noted] = await pending()
+  expect(noted).toEqual([])
+  await call('app-move', { kind: 'acknowledge', ids: [cutShort!.id] })
+  await rename('Newest', 'Older')
+  expect(await pending()).toMatchObject([{ newRoot: '/Older', state: 'applied' }])
 })
 
 test.each<[string, string, string, boolean | RegExp]>([

@@ -52,7 +52,8 @@ export async function renameWithAppMove(
 
 /**
  * Null when that is impossible, as in a folder that is too large for sync, or holds names that it refuses. A rename may
- * be what cures that, and the engine then recognizes the files by their content.
+ * be what cures that. It is also impossible while the engine has not looked at a rename that the end of the program cut
+ * short. The engine then recognizes the files by their content.
  */
 async function noteMove(
   moves: AppMoveJournal,
@@ -61,7 +62,6 @@ async function noteMove(
   { oldRoot, newRoot }: Pick<AppMove, 'oldRoot' | 'newRoot'>,
 ): Promise<AppMove | null> {
   try {
-    await settleEarlier(moves, vault)
     return await moves.prepare({
       id: randomUUID(),
       oldRoot,
@@ -71,18 +71,6 @@ async function noteMove(
   } catch (error) {
     console.warn('[foundation] Renaming without a note for sync:', error)
     return null
-  }
-}
-
-/**
- * The end of the program may have cut a rename short, and without an account no engine comes to look after it. When both
- * places or none exist, others have changed them since, and the engine recognizes the files by their content.
- */
-async function settleEarlier(moves: AppMoveJournal, vault: string): Promise<void> {
-  for (const { id, state, oldRoot, newRoot } of await moves.pending()) {
-    if (state === 'applied') continue
-    if (existsSync(vault + newRoot) && !existsSync(vault + oldRoot)) await moves.applied(id)
-    else await moves.acknowledge([id])
   }
 }
 
