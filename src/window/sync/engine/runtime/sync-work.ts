@@ -60,6 +60,9 @@ export function createSyncWork(options: SyncWorkOptions) {
 
   const maxFileBytes = Math.min(SYNC_TREE_LIMITS.maxFileBytes, journal.limits.maxCiphertextBytes - ENVELOPE_OVERHEAD)
 
+  /** It goes through all notes while saves wait, and only the end of the program leaves it something to do. */
+  let areRepointed = false
+
   async function scan(run: RunToken) {
     let repointed = 0
     const observer = new LocalObserver({
@@ -78,7 +81,10 @@ export function createSyncWork(options: SyncWorkOptions) {
       withFiles: (work) =>
         withFiles(async (files) => {
           await options.appMoves.capture(run, files)
-          repointed = await repointVanishedNotes({ journal, codec, run, root, files, notes: options.notes, newId })
+          if (!areRepointed) {
+            repointed = await repointVanishedNotes({ journal, codec, run, root, files, notes: options.notes, newId })
+            areRepointed = true
+          }
           return work(files)
         }),
     })
