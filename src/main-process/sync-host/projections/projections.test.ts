@@ -191,12 +191,10 @@ test.each<[string, string, string, boolean | RegExp]>([
 test('what sync cannot list can still be renamed, as its message asks, and is not noted', async () => {
   addNote('a.md')
   for (const name of ['Old', 'old']) mkdirSync(join(vault, 'Plans', name), { recursive: true })
-  await rename('a.md', 'b.md')
-  expect([existsSync(join(vault, 'b.md')), await pending()]).toEqual([true, []])
   await rename('Plans/old', 'Plans/Older')
-  expect(await pending()).toEqual([])
-  await rename('b.md', 'c.md')
-  expect(await pending()).toMatchObject([{ newRoot: '/c.md', state: 'applied' }])
+  expect([existsSync(join(vault, 'Plans/Older')), await pending()]).toEqual([true, []])
+  await rename('a.md', 'Plans/a.md')
+  expect(await pending()).toMatchObject([{ newRoot: '/Plans/a.md', state: 'applied' }])
 })
 
 test('a folder that is not connected is left to the caller', async () => {

@@ -74,9 +74,13 @@ async function noteMove(
   }
 }
 
-/** The whole folder is listed: only that tells what sync leaves out. */
+/** The folders above are listed, too: only that tells what sync leaves out. All others are passed over. */
 async function listFiles(files: FileApi, vault: string, oldRoot: string): Promise<AppMove['files']> {
-  const entries = await new SyncTreeScanner(vault).list(files)
+  async function readdir(path: string) {
+    const folder = toVaultRelativePath(vault, path)
+    return isAtOrBelow(folder, oldRoot) || isAtOrBelow(oldRoot, folder) ? files.readdir(path) : []
+  }
+  const entries = await new SyncTreeScanner(vault).list({ ...files, readdir })
   const concerned = entries.filter(({ path, info }) => !info.isDirectory && isAtOrBelow(path, oldRoot))
   const moved: AppMove['files'] = []
   let total = 0
