@@ -5,7 +5,7 @@ import { isSameJson, type SetupPlan } from '../setup/index.ts'
 import { assertStage, type StageHandle } from './capture-staging.ts'
 import { VERSION_COLUMNS } from './captures.ts'
 import { checkpointChanges, parseCheckpoint } from './checkpoints.ts'
-import { advanceApplied, changeRuns, control, nextRunGeneration } from './control.ts'
+import { advanceApplied, control, nextRunGeneration } from './control.ts'
 import type { JournalContext } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
 import { insertChanges } from './receiving.ts'
@@ -207,10 +207,9 @@ export async function activateSetup(
       metadata,
     )
     await journal.staging.finish(stage, tx)
-    await changeRuns(
-      journal,
-      tx,
-      "mode='active', setup_state='active', has_checked=1, run_generation=?, received_cursor=?, observed_head=?",
+    await tx.run(
+      `UPDATE sf_control SET mode='active', setup_state='active', has_checked=1, run_generation=?, received_cursor=?,
+        observed_head=?`,
       [nextRunGeneration(row), headRevision, headRevision],
     )
     await advanceApplied(tx)

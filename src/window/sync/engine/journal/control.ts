@@ -13,29 +13,11 @@ export async function control(tx: Scope): Promise<ControlRow> {
 /** Whether no setup is under way. */
 export const isSetUp = ({ setup_state }: ControlRow) => setup_state === null || setup_state === 'active'
 
-/**
- * Begins everything that a run does in the journal: only the newest run may go on. Runs ask this before each of their
- * steps, so the answer is kept until `changeRuns`; nothing else writes to the journal.
- */
-export async function fence(journal: JournalContext, tx: Scope, token: RunToken): Promise<void> {
-  if (journal.currentRun === undefined) {
-    const row = await control(tx)
-    journal.currentRun = row.mode === 'active' && isSetUp(row) ? row.run_generation : null
-  }
-  const isCurrent = token.bindingId === journal.binding.bindingId && token.generation === journal.currentRun
-  assertJournal(isCurrent, 'stale-run')
-}
-
-/** Every change of the control row that decides which run may go on. */
-export async function changeRuns(
-  journal: JournalContext,
-  tx: Scope,
-  changes: string,
-  params: SqlValue[],
-): Promise<void> {
-  await tx.run(`UPDATE sf_control SET ${changes}`, params)
-  // Within the transaction: lookups wait for its end.
-  journal.currentRun = undefined
+/** Begins everything that a run does in the journal: only the newest run may go on. */
+export async function fence({ binding }: JournalContext, tx: Scope, token: RunToken): Promise<void> {
+  const row = await control(tx)
+  const isCurrent = token.bindingId === binding.bindingId && token.generation === row.run_generation
+  assertJournal(isCurrent && row.mode === 'active' && isSetUp(row), 'stale-run')
 }
 
 export async function assertRun(journal: JournalContext, token: RunToken): Promise<void> {
@@ -54,7 +36,7 @@ export function beginRun(journal: JournalContext): Promise<RunToken> {
     assertJournal(row.mode === 'active', 'binding-not-active')
     assertJournal(isSetUp(row), 'setup-not-active')
     const generation = nextRunGeneration(row)
-    await changeRuns(journal, tx, 'run_generation=?', [generation])
+    await tx.run('UPDATE sf_control SET run_generation=?', [generation])
     return { bindingId: journal.binding.bindingId, generation }
   })
 }
@@ -67,7 +49,10 @@ export function setPaused(journal: JournalContext, paused: boolean): Promise<voi
       const stages = await tx.query("SELECT 1 FROM sf_capture_stages WHERE slot='setup-local'")
       assertJournal(isSetUp(row) && stages.length === 0, 'setup-not-active')
     }
-    await changeRuns(journal, tx, 'mode=?, run_generation=?', [paused ? 'paused' : 'active', nextRunGeneration(row)])
+    await tx.run('UPDATE sf_control SET mode=?, run_generation=?', [
+      paused ? 'paused' : 'active',
+      nextRunGeneration(row),
+    ])
   })
 }
 

@@ -12,8 +12,6 @@ export interface JournalContext {
   readonly binding: Readonly<SyncBinding>
   readonly limits: Readonly<ProtocolLimits>
   readonly staging: CaptureStaging
-  /** The generation of the run that may go on, or null; undefined when it has to be looked up. */
-  currentRun: number | null | undefined
   /** Items that are neither sent nor applied for now. */
   postponed: readonly string[]
 }

@@ -89,7 +89,6 @@ export async function openJournal(
     binding: checked,
     limits: Object.freeze({ ...limits }),
     staging: createCaptureStaging(db),
-    currentRun: undefined,
     postponed: [],
   }
 }

@@ -15,7 +15,7 @@ import {
   SYNC_PROTOCOL_ID,
   type SyncChange,
 } from '../protocol/index.ts'
-import { ADVANCE_APPLIED, changeRuns, inRun, queryInRun } from './control.ts'
+import { ADVANCE_APPLIED, inRun, queryInRun } from './control.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
 import { hasOpenApply, hasPendingOperation, IS_CHANGED, isPostponed, ITEMS_WITH_BASE } from './local-changes.ts'
@@ -317,7 +317,7 @@ async function settle(
   }
   const attention = (await hasLeftPath(tx, row, receipt.reason)) ? null : receipt.reason
   tx.finish([{ sql: 'UPDATE sf_items SET attention=? WHERE item_id=?', params: [attention, row.item_id] }])
-  if (receipt.reason === 'epoch_mismatch') await changeRuns(journal, tx, "mode='rejoin'", [])
+  if (receipt.reason === 'epoch_mismatch') tx.finish([{ sql: "UPDATE sf_control SET mode='rejoin'" }])
   return receipt
 }
 

@@ -4,7 +4,7 @@ import { parseVaultCreation, type VaultCreation } from '../protocol/index.ts'
 import { assertPlanBinding, parseSetupPlanText, revalidateSetupPlan, type SetupPlan } from '../setup/index.ts'
 import type { StageHandle } from './capture-staging.ts'
 import { captureIn, captureStagedIn } from './captures.ts'
-import { changeRuns, control, nextRunGeneration } from './control.ts'
+import { control, nextRunGeneration } from './control.ts'
 import type { JournalContext } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
 import type { ControlRow } from './rows.ts'
@@ -154,7 +154,7 @@ export async function prepareSetup(
       if (!kept.has(itemId)) await captureIn(journal, tx, itemId, 'file', { kind: 'delete' })
     }
     await journal.staging.finish(stage, tx)
-    await changeRuns(journal, tx, "setup_state='prepared', setup_digest=?, run_generation=?", [
+    await tx.run("UPDATE sf_control SET setup_state='prepared', setup_digest=?, run_generation=?", [
       plan.digest,
       nextRunGeneration(row),
     ])
