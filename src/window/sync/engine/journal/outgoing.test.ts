@@ -100,7 +100,7 @@ test('deletions go first, then files; what the cloud vault never had is not dele
 
 test.each([
   ['quota_exceeded', true, 'quota_exceeded'],
-  ['path_occupied', true, null],
+  ['path_occupied', false, null],
   ['stale_revision', false, null],
   ['item_type_mismatch', false, 'item_type_mismatch'],
 ])('an item refused as %s waits', async (reason, isRetried, blockedReason) => {
@@ -113,18 +113,6 @@ test.each([
   expect(await journal.status()).toMatchObject({ attention: 1, conflicts: 0, blockedReason, localPending: 1 })
   await journal.retryRecoverableRejections(run)
   expect(await journal.outgoing(run)).toEqual(isRetried ? [note] : [])
-})
-
-test.each(['before', 'after'])('a file renamed %s its path is refused is sent again', async (when) => {
-  const opened = await openWithRun()
-  const { journal, run } = opened
-  await journal.capture(note, 'file', fileCapture('one'))
-  const operation = await send(opened, note, 100)
-  const rename = () => journal.capture(note, 'file', fileCapture('one', '/renamed.md'))
-  if (when === 'before') await rename()
-  await acknowledgeOne(journal, run, testId(100), rejected(operation, 'path_occupied'))
-  if (when === 'after') await rename()
-  expect(await journal.outgoing(run)).toEqual([note])
 })
 
 test('another epoch ends all runs', async () => {

@@ -37,7 +37,6 @@ const RETRIED: readonly RejectionReason[] = [
   'candidate_unavailable',
   'object_unavailable',
   'vault_disabled',
-  'path_occupied',
 ]
 const RETRIED_LIST = RETRIED.map((reason) => `'${reason}'`).join(',')
 
@@ -252,18 +251,6 @@ export function checkEcho(change: SyncChange, request: MutationRequest, receipt?
   )
 }
 
-/** Whether the item has another path by now, so that the rejected path no longer matters. */
-async function hasLeftPath(tx: Scope, { item_id, generation }: OperationRow, reason: RejectionReason) {
-  if (reason !== 'path_occupied') return false
-  const moved = await tx.query(
-    `SELECT 1 FROM sf_items i JOIN sf_versions v USING (item_id, generation)
-    JOIN sf_versions sent ON sent.item_id=i.item_id AND sent.generation=?
-    WHERE i.item_id=? AND v.path_claim_json<>sent.path_claim_json`,
-    [generation, item_id],
-  )
-  return moved.length > 0
-}
-
 /** The service's answer to an operation, which is not validated yet. */
 export interface ReceivedReceipt {
   operationId: string
@@ -273,13 +260,13 @@ export interface ReceivedReceipt {
 type SentOperation = OperationRow & Pick<ItemRow, 'base_revision'>
 
 /** Settles one operation, and returns its receipt. */
-async function settle(
+function settle(
   journal: JournalContext,
   tx: Transaction,
   row: SentOperation | undefined,
   echo: InboxRow | undefined,
   answer: unknown,
-): Promise<OperationReceipt> {
+): OperationReceipt {
   assertJournal(row, 'unknown-operation')
   const request = requestOf(journal, row)
   const { expectedRevision, operationId } = request
@@ -315,8 +302,7 @@ async function settle(
     if (echo) tx.finish([{ sql: 'UPDATE sf_inbox SET applied=1 WHERE revision=?', params: [echo.revision] }])
     return receipt
   }
-  const attention = (await hasLeftPath(tx, row, receipt.reason)) ? null : receipt.reason
-  tx.finish([{ sql: 'UPDATE sf_items SET attention=? WHERE item_id=?', params: [attention, row.item_id] }])
+  tx.finish([{ sql: 'UPDATE sf_items SET attention=? WHERE item_id=?', params: [receipt.reason, row.item_id] }])
   if (receipt.reason === 'epoch_mismatch') tx.finish([{ sql: "UPDATE sf_control SET mode='rejoin'" }])
   return receipt
 }
@@ -338,11 +324,10 @@ export const acknowledge = (
       'SELECT * FROM sf_inbox WHERE operation_id IN (SELECT value FROM json_each(?))',
       [ids],
     )
-    const receipts: OperationReceipt[] = []
-    for (const { operationId, receipt } of received) {
+    const receipts = received.map(({ operationId, receipt }) => {
       const isOfIt = (row: { operation_id: string }) => row.operation_id === operationId
-      receipts.push(await settle(journal, tx, sent.find(isOfIt), echoes.find(isOfIt), receipt))
-    }
+      return settle(journal, tx, sent.find(isOfIt), echoes.find(isOfIt), receipt)
+    })
     if (echoes.length > 0) tx.finish([{ sql: ADVANCE_APPLIED }])
     return receipts
   })
