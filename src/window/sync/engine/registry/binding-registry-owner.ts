@@ -93,11 +93,8 @@ export class BindingRegistryOwner {
       const entry = (await this.catalogue.find(bindingId)) ?? refuse('binding-not-found')
       const context = this.#account(entry.binding)
       const root = await this.#inspect(folder)
-      const isMoved = isMovedRoot(entry.root, root)
-      if (isMoved) await this.#makeRoom(entry.binding, root)
-      const isRenumbered = sameSyncRoot(entry.root, root) && entry.root.identity !== root.identity
-      const isOutdated = isMoved || isRenumbered
-      return this.#initialize(isOutdated ? await this.catalogue.allocate(entry.binding, root) : entry, context)
+      if (isMovedRoot(entry.root, root)) await this.#makeRoom(entry.binding, root)
+      return this.#initialize(await this.catalogue.allocate(entry.binding, root), context)
     })
   }
 
