@@ -1,6 +1,6 @@
 import type { Scope } from '#shared/database/index.ts'
 import type { ItemType, RejectionReason } from '../protocol/index.ts'
-import { inRun, queryInRun } from './control.ts'
+import { inRun } from './control.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { hasPendingOperation, ITEMS_WITH_BASE } from './local-changes.ts'
 
@@ -56,20 +56,3 @@ export async function itemSummary(tx: Scope, itemId: string): Promise<ItemSummar
 
 export const itemFingerprints = (journal: JournalContext, run: RunToken, itemId: string): Promise<ItemFingerprints> =>
   inRun(journal, run, (tx) => itemSummary(tx, itemId))
-
-/** Whether another file than the item's is at the path by now. */
-export async function isPathTaken(
-  journal: JournalContext,
-  run: RunToken,
-  leaf: string,
-  exceptItemId: string,
-): Promise<boolean> {
-  const found = await queryInRun(
-    journal,
-    run,
-    `SELECT 1 FROM sf_versions v INDEXED BY sf_versions_path_history JOIN sf_items i USING (item_id, generation)
-    WHERE v.kind='put' AND json_extract(v.path_claim_json,'$.leaf')=? AND i.superseded_by IS NULL AND i.item_id<>?`,
-    [leaf, exceptItemId],
-  )
-  return found.length > 0
-}

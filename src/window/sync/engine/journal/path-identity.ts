@@ -25,16 +25,24 @@ export async function filePathOwners(
   leaf: string,
 ): Promise<{ itemId: string; metadata: string }[]> {
   assertJournal(isSha256Hex(leaf), 'invalid-path-claim')
-  return inRun(journal, run, async (tx) => {
-    const next = (after: string) =>
-      tx.query<{ itemId: string; metadata: string }>(
-        `SELECT v.item_id AS itemId, v.metadata_ciphertext AS metadata FROM ${CLAIMS} AND v.item_id>?
-        ORDER BY v.item_id, v.generation LIMIT 1`,
-        [leaf, after],
-      )
-    const [first] = await next('')
-    return first ? [first, ...(await next(first.itemId))] : []
-  })
+  return queryInRun(
+    journal,
+    run,
+    `SELECT itemId, metadata FROM (SELECT v.item_id AS itemId, v.metadata_ciphertext AS metadata, min(v.generation)
+      FROM ${CLAIMS} GROUP BY v.item_id LIMIT 2)`,
+    [leaf],
+  )
+}
+
+/** Whether another file than the item's is at the path by now. */
+export async function isPathTaken(
+  journal: JournalContext,
+  run: RunToken,
+  leaf: string,
+  exceptItemId: string,
+): Promise<boolean> {
+  const sql = `SELECT 1 FROM ${CLAIMS} AND v.generation=i.generation AND i.item_id<>? LIMIT 1`
+  return (await queryInRun(journal, run, sql, [leaf, exceptItemId])).length > 0
 }
 
 /** The files that devices have created around a revision of the cloud vault. */

@@ -18,7 +18,7 @@ import { assertRun, beginRun, setPaused } from './control.ts'
 import { fileHeads } from './file-heads.ts'
 import { filesToApply, filesToSend } from './files-underway.ts'
 import { fileApplyScope, item } from './item-state.ts'
-import { isPathTaken, itemFingerprints } from './item-fingerprints.ts'
+import { itemFingerprints } from './item-fingerprints.ts'
 import type { StageHandle } from './capture-staging.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { captureObservation, localMoveReceipt, observation } from './observations.ts'
@@ -38,6 +38,7 @@ import {
   filePathOwners,
   filesCreatedNear,
   isPathNewSince,
+  isPathTaken,
   unpublishedAtPath,
 } from './path-identity.ts'
 import { sendOverDamaged, skipDamaged } from './damaged-versions.ts'
@@ -128,7 +129,6 @@ function functionsOf(journal: JournalContext) {
     isPathNewSince: of(isPathNewSince),
     unpublishedAtPath: of(unpublishedAtPath),
     adoptPathIdentity: of(adoptPathIdentity),
-
     isPathTaken: of(isPathTaken),
 
     readyIncoming: of(readyIncoming),
