@@ -52,7 +52,8 @@ export interface LocalMove {
 
 /**
  * All that an observation depends on. Versions, received changes and the contents of intents and resolutions never
- * change, so their names stand for them.
+ * change, so their names stand for them. Items only become more, get further versions or are superseded, so their sums
+ * are enough.
  */
 async function readState(journal: JournalContext, tx: Scope, token: RunToken, limit: number) {
   assertJournal(isIntegerIn(limit, 1, MOST_SYNC_ITEMS), 'invalid-observation-limit')
@@ -64,12 +65,15 @@ async function readState(journal: JournalContext, tx: Scope, token: RunToken, li
     assertJournal(rows.length <= limit, 'observation-item-limit')
     return rows
   }
+  const [items] = await tx.query<{ known: number; superseded: number; generations: number }>(
+    `SELECT count(*) AS known, count(superseded_by) AS superseded, sum(generation) AS generations
+    FROM sf_items WHERE item_type='file'`,
+  )
+  const files = items!.known - items!.superseded
+  assertJournal(files <= limit, 'observation-item-limit')
   const state = {
     received_cursor,
-    items: await list<{ item_id: string; generation: number }>(
-      `SELECT item_id, generation, last_remote_metadata FROM sf_items
-      WHERE item_type='file' AND superseded_by IS NULL ORDER BY item_id`,
-    ),
+    items,
     intents: await list<Pick<ApplyIntentRow, 'id' | 'item_id' | 'source_path' | 'target_path' | 'state'>>(
       `SELECT id, item_id, source_path, target_path, state FROM sf_apply_intents
       WHERE state IN ('prepared','review') ORDER BY id`,
@@ -83,6 +87,7 @@ async function readState(journal: JournalContext, tx: Scope, token: RunToken, li
   const text = JSON.stringify(state)
   return {
     ...state,
+    files,
     token: sha256Hex(JSON.stringify([token.bindingId, token.generation]) + text),
     stagingToken: sha256Hex(text),
   }
@@ -165,9 +170,10 @@ export async function captureObservation(
   await journal.db.transaction(async (tx) => {
     const state = await readState(journal, tx, run, limit)
     assertJournal(state.token === token, 'observation-changed')
-    const known = new Set(state.items.map(({ item_id }) => item_id))
-    const added = itemIds.filter((itemId) => !known.has(itemId))
-    assertJournal(known.size + added.length <= limit, 'observation-item-limit')
+    const known = await tx.query('SELECT 1 FROM sf_items WHERE item_id IN (SELECT value FROM json_each(?))', [
+      JSON.stringify(itemIds),
+    ])
+    assertJournal(state.files + itemIds.length - known.length <= limit, 'observation-item-limit')
     const blocked = new Set(state.intents.map(({ item_id }) => item_id))
     const conflicts = conflictsIn(state)
     const isFree = ({ itemId, source }: StagedEntry) =>
