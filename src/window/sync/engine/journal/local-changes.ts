@@ -4,8 +4,8 @@ export const ITEMS_WITH_BASE = `sf_items i
   LEFT JOIN sf_versions own ON own.item_id=i.item_id AND own.generation=i.base_generation
   LEFT JOIN sf_incoming received ON i.base_generation IS NULL AND received.revision=i.base_remote_revision`
 
-/** Whether the cloud vault lacks the current version. */
-export const IS_CHANGED = `CASE i.base_revision WHEN 0 THEN v.kind='put'
+/** Whether the cloud vault lacks the current version. Of what this device has sent last, no version needs to be read. */
+export const IS_CHANGED = `i.base_generation IS NOT i.generation AND CASE i.base_revision WHEN 0 THEN v.kind='put'
   ELSE v.kind IS NOT coalesce(own.kind,received.kind)
     OR v.fingerprint IS NOT coalesce(own.fingerprint,received.fingerprint) END`
 
