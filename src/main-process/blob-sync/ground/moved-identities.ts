@@ -32,10 +32,14 @@ export async function migrateMovedSyncIdentities(
 ): Promise<MovedIdentities> {
   const result: Found = { migrated: [], ambiguousDeletePaths: new Set(), folderRenameByPath: new Map() }
   const intents = await renameIntentStore.list(db, vaultId)
-  const existedAfter = rewindRenames(intents, localHashes)
+  // A file may have been renamed several times since the last run, and others may have been renamed to its old paths.
+  const lastPaths = new Map(intents.flatMap(({ pairs }) => pairs.map(({ blobId, newPath }) => [blobId, newPath])))
+  const takenPaths = new Set(lastPaths.values())
+  const isFree = (path: string) => !localHashes.has(path) || takenPaths.has(path)
+  const isThere = (blobId: string) => localHashes.has(lastPaths.get(blobId)!)
   const done: string[] = []
-  for (const [index, intent] of intents.entries())
-    if (await migrateRenameIntent(db, vaultId, existedAfter[index]!, intent, result)) done.push(intent.id)
+  for (const intent of intents)
+    if (await migrateRenameIntent(db, vaultId, { isFree, isThere }, intent, result)) done.push(intent.id)
   await renameIntentStore.remove(db, vaultId, done)
   const rows = await listTrackedRows(db, vaultId)
   const before = result.migrated.length
@@ -47,26 +51,6 @@ export async function migrateMovedSyncIdentities(
 const move = (db: Scope, vaultId: string, { oldPath, newPath }: MovedPair) =>
   moveSyncStateRow(db, { oldPath, newPath, vaultId, markPendingRename: true, alreadyInTransaction: false })
 
-/** Which files there were after each rename. A file may have been renamed several times since the last run. */
-function rewindRenames(
-  intents: readonly RenameIntent[],
-  localHashes: ReadonlyMap<string, string>,
-): ((path: string) => boolean)[] {
-  let undone: ReadonlyMap<string, boolean> = new Map()
-  const steps = intents.toReversed().map(({ pairs }) => {
-    const later = undone
-    const exists = (path: string) => later.get(path) ?? localHashes.has(path)
-    const moved = pairs.filter(({ newPath }) => exists(newPath))
-    undone = new Map([
-      ...later,
-      ...moved.map(({ newPath }): [string, boolean] => [newPath, false]),
-      ...moved.map(({ oldPath }): [string, boolean] => [oldPath, true]),
-    ])
-    return exists
-  })
-  return steps.toReversed()
-}
-
 /** Once a file was deleted everywhere, nothing of its renames is left to do. */
 async function isTracked(db: Scope, vaultId: string, blobId: string): Promise<boolean> {
   const rows = await db.query('SELECT 1 FROM sync_state WHERE blob_id = ? AND vault_id = ? LIMIT 1', [blobId, vaultId])
@@ -76,7 +60,7 @@ async function isTracked(db: Scope, vaultId: string, blobId: string): Promise<bo
 async function migrateRenameIntent(
   db: Scope,
   vaultId: string,
-  existed: (path: string) => boolean,
+  { isFree, isThere }: { isFree(path: string): boolean; isThere(blobId: string): boolean },
   { id, source, kind, oldRoot, newRoot, pairs }: RenameIntent,
   { migrated, ambiguousDeletePaths, folderRenameByPath }: Found,
 ): Promise<boolean> {
@@ -90,16 +74,11 @@ async function migrateRenameIntent(
     ])
     if (!oldRow && newRow?.blob_id === blobId) continue
     if (oldRow?.blob_id !== blobId && !(await isTracked(db, vaultId, blobId))) continue
-    if (existed(oldPath) || !existed(newPath)) {
-      isDone = false
-      if (existed(oldPath) && existed(newPath)) ambiguousDeletePaths.add(oldPath)
-      continue
-    }
-    const canMove = oldRow?.blob_id === blobId && (!newRow || newRow.blob_id === blobId)
+    const canMove = isFree(oldPath) && isThere(blobId) && oldRow?.blob_id === blobId
     if (canMove && (await move(db, vaultId, pair))) migrated.push(pair)
     else {
       isDone = false
-      ambiguousDeletePaths.add(oldPath)
+      if (isThere(blobId)) ambiguousDeletePaths.add(oldPath)
     }
   }
   return isDone
@@ -126,38 +105,18 @@ async function migrateFound(
   }
 
   const byName = new Map(untracked.map((path) => [foldPathText(path), path]))
-  const taken = new Set<string>()
-  /** The file whose name differs from the missing one's in letter case alone. */
-  const respelled = ({ file_path }: TrackedRow) => {
-    const path = byName.get(foldPathText(file_path))
-    return path !== undefined && !taken.has(path) ? path : undefined
-  }
-  async function take(row: TrackedRow, path: string): Promise<void> {
-    taken.add(path)
-    await migrate(row, path)
-  }
-
   const others: TrackedRow[] = []
   for (const row of missing) {
-    const path = respelled(row)
-    if (path !== undefined && localHashes.get(path) === row.local_hash) await take(row, path)
-    else others.push(row)
+    // Edited since, it is still the same file.
+    const name = foldPathText(row.file_path)
+    const respelled = byName.get(name)
+    if (respelled === undefined) others.push(row)
+    else if (byName.delete(name)) await migrate(row, respelled)
   }
-  const byContent = groupBy(
-    untracked.filter((path) => !taken.has(path)),
-    (path) => localHashes.get(path)!,
-  )
+  const byContent = groupBy(byName.values(), (path) => localHashes.get(path)!)
   for (const [hash, gone] of groupBy(others, ({ local_hash }) => local_hash)) {
     const found = byContent.get(hash) ?? []
-    if (gone.length === 1 && found.length === 1 && !taken.has(found[0]!)) {
-      await take(gone[0]!, found[0]!)
-      continue
-    }
-    for (const row of gone) {
-      // Edited since, it is still the same file.
-      const path = respelled(row)
-      if (path !== undefined) await take(row, path)
-      else if (found.length > 0) ambiguousDeletePaths.add(row.file_path)
-    }
+    if (gone.length === 1 && found.length === 1) await migrate(gone[0]!, found[0]!)
+    else if (found.length > 0) for (const { file_path } of gone) ambiguousDeletePaths.add(file_path)
   }
 }
