@@ -1,8 +1,8 @@
 import { cleanTaskText } from '#shared/markdown/index.ts'
 import { createIndex } from './indexes.ts'
 import { addColumnIfMissing, tableExists } from './schema-version.ts'
-import { createTable, DELETION_EVIDENCE_COLUMNS } from './tables.ts'
-import type { Connection, Scope } from './types.ts'
+import { DELETION_EVIDENCE_COLUMNS } from './tables.ts'
+import type { Connection } from './types.ts'
 
 type Columns = readonly (readonly [name: string, definition: string])[]
 
@@ -62,6 +62,7 @@ export function upgradeLegacyColumns(connection: Connection): void {
   addColumns(connection, 'sync_queue', [['vault_id', "TEXT NOT NULL DEFAULT ''"]])
   addColumns(connection, 'audio_recordings', AUDIO_RECORDINGS_COLUMNS)
   addColumns(connection, 'sync_deletion_decisions', DELETION_EVIDENCE_COLUMNS)
+  addColumns(connection, 'sync_conflict_resolution_journal', CONFLICT_JOURNAL_COLUMNS)
   addColumns(connection, 'ask_brain_messages', [['cut', 'TEXT']])
   addColumns(connection, 'inbox_captures', [['note_path', 'TEXT']])
   addColumns(connection, 'foundation_note_projection', [['archived_json', 'TEXT']])
@@ -114,14 +115,4 @@ function backfillTaskIds(connection: Connection): void {
       if (taskId || cleanText !== stored) update.run(taskId, cleanText, id)
     }
   })()
-}
-
-/** The blob sync engine's conflict store calls this once it has made sure of its journal table. */
-export async function ensureConflictJournalColumns(db: Pick<Scope, 'query' | 'execute'>): Promise<void> {
-  const columns = await db.query<{ name: string }>('PRAGMA table_info(sync_conflict_resolution_journal)')
-  for (const [column, definition] of CONFLICT_JOURNAL_COLUMNS) {
-    if (columns.some(({ name }) => name === column)) continue
-    await db.execute(`ALTER TABLE sync_conflict_resolution_journal ADD COLUMN ${column} ${definition}`)
-  }
-  await db.execute(createTable('sync_conflict_resolution_history'))
 }

@@ -141,7 +141,6 @@ export function openIndexDatabase(
 }
 
 export { createCallbackDb } from './callback-db.ts'
-export { ensureConflictJournalColumns } from './column-upgrades.ts'
 export { resumeFullTextMoves } from './full-text-moves.ts'
 export { clearSuspicion } from './damaged-file.ts'
 export { noteFileFailure, onFileFailure, suspectDamage } from './file-failures.ts'

@@ -2,8 +2,6 @@ import Database from 'better-sqlite3'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
-import { ensureConflictJournalColumns } from './column-upgrades.ts'
-import { getTransactionScope } from './index-scope.ts'
 import { INDEX_NAMES } from './indexes.ts'
 import { INDEX_MIGRATIONS } from './migrations.ts'
 import { openConnection } from './open-connection.ts'
@@ -206,12 +204,11 @@ test('a failing migration leaves the file as it was and stops the later ones', (
   expect(() => runMigrations(connection, [create(0, 'zero')])).toThrow('Migration version must be positive, got 0')
 })
 
-test('the conflict journal of an older file gains its review columns', async () => {
-  const connection = open(':memory:')
+test('the conflict journal of an older file gains its review columns', () => {
+  const connection = open()
   const expected = columnsOf(connection)
   connection.exec(`DROP TABLE sync_conflict_resolution_history;
     ALTER TABLE sync_conflict_resolution_journal DROP COLUMN review_reason;
     ALTER TABLE sync_conflict_resolution_journal DROP COLUMN attempt_id`)
-  await ensureConflictJournalColumns(getTransactionScope(connection))
-  expect(columnsOf(connection)).toEqual(expected)
+  expect(columnsOf(open())).toEqual(expected)
 })

@@ -7,13 +7,7 @@ import { adoptNoteFile, saveNoteEditors } from '../../vault/note-texts/index.ts'
 import { holdVaultFiles } from '../changes/index.ts'
 import { contentHash } from '../ground/index.ts'
 import { protectionReplacementIntents } from '../protection-replacements.ts'
-import {
-  bindingParams,
-  ensureConflictSchema,
-  OF_BINDING,
-  readConflict,
-  resolveBindingPath,
-} from './conflict-records.ts'
+import { bindingParams, OF_BINDING, readConflict, resolveBindingPath } from './conflict-records.ts'
 import {
   advanceConflictEntry,
   checkConsistency,
@@ -321,7 +315,6 @@ export async function flagConflictForReview(
 }
 
 export async function recoverPendingConflictResolutions(work: ConflictWork): Promise<void> {
-  await ensureConflictSchema(work.db)
   for (const entry of await readConflictJournal(work.db, work.binding)) {
     if (entry.reviewRequired) continue
     try {

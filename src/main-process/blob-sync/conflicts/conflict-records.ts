@@ -2,9 +2,6 @@ import { z } from 'zod'
 import { normalizeSyncPath, toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import type { ConflictRecord, SyncBindingRef } from '#shared/sync/service/index.ts'
 import type { Scope } from '../../database/types.ts'
-import { ensureConflictJournalColumns } from '../../database/index.ts'
-import { createIndex } from '../../database/indexes.ts'
-import { createTable } from '../../database/tables.ts'
 import type { NewConflict } from './types.ts'
 
 /** The largest version that is shown for comparison. */
@@ -83,12 +80,3 @@ export function checkBinding({ localVaultPath, remoteVaultId }: SyncBindingRef):
 
 export const resolveBindingPath = ({ localVaultPath }: SyncBindingRef, path: string): string =>
   toAbsoluteVaultPath(localVaultPath, path)
-
-/** The index makes these tables when it opens; their columns may be older. */
-export async function ensureConflictSchema(db: Scope): Promise<void> {
-  for (const table of ['sync_conflicts', 'sync_conflict_resolution_journal'] as const)
-    await db.execute(createTable(table))
-  await ensureConflictJournalColumns(db)
-  for (const index of ['idx_sync_conflicts_binding', 'idx_sync_conflict_journal_binding'] as const)
-    await db.execute(createIndex(index))
-}

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { FileApi } from '#shared/files/index.ts'
 import { sharedBindingLease, type ConflictRecord, type SyncBindingRef } from '#shared/sync/service/index.ts'
-import type { CallbackDb } from '../../database/types.ts'
 import { saveNoteEditors } from '../../vault/note-texts/index.ts'
 import { contentHash } from '../ground/index.ts'
 import {
@@ -16,7 +15,6 @@ import {
   checkBinding,
   checkNewConflict,
   CONFLICT_COMPARE_MAX_BYTES,
-  ensureConflictSchema,
   OF_BINDING,
   readConflict,
   readConflicts,
@@ -30,6 +28,7 @@ import {
 } from './resolution-journal.ts'
 import type { ConflictOptions, ConflictStore } from './types.ts'
 
+const REVIEWABLE = "(status = 'unresolved' OR reviewed_at IS NULL)"
 const GONE = 'That conflict is no longer available.'
 
 async function underLease<Result>(
@@ -47,46 +46,6 @@ const RECORD = `INSERT INTO sync_conflicts (id, local_vault_path, remote_vault_i
   ON CONFLICT (local_vault_path, remote_vault_id, original_path, conflict_copy_path) DO UPDATE SET
     original_kept = excluded.original_kept, file_kind = excluded.file_kind, status = excluded.status,
     resolution = excluded.resolution, resolved_at = excluded.resolved_at, reviewed_at = NULL`
-
-/**
- * Lists the conflicts that match the condition. If the user has removed or renamed one of the versions, the conflict
- * counts as settled.
- */
-const listing =
-  (condition: string) =>
-  async (
-    db: CallbackDb,
-    files: FileApi,
-    binding: SyncBindingRef,
-    options: ConflictOptions = {},
-  ): Promise<ConflictRecord[]> =>
-    underLease(binding, options, async () => {
-      const { assertBindingActive } = options
-      await assertBindingActive?.()
-      await recoverPendingConflictResolutions({ db, files, binding, options })
-      const open: ConflictRecord[] = []
-      const settled: ConflictRecord[] = []
-      for (const record of await readConflicts(db, binding, condition)) {
-        const versions = [record.originalPath, record.conflictCopyPath]
-        const found = await Promise.all(versions.map((path) => files.exists(resolveBindingPath(binding, path))))
-        ;(found.includes(false) ? settled : open).push(record)
-      }
-      if (settled.length === 0) return open
-
-      await assertBindingActive?.()
-      await db.transaction(async (scope) => {
-        const at = Date.now()
-        for (const { id } of settled) {
-          await scope.run(
-            `UPDATE sync_conflicts SET status = 'resolved', resolution = 'external',
-               resolved_at = COALESCE(resolved_at, ?), reviewed_at = ?
-             WHERE id = ? AND ${OF_BINDING} AND ${condition}`,
-            [at, at, id, ...bindingParams(binding)],
-          )
-        }
-      })
-      return open
-    })
 
 /** Returns what the choice will work on, with the text that is still in an editor. */
 async function readVersion(files: FileApi, path: string, { fileKind }: ConflictRecord) {
@@ -110,8 +69,6 @@ async function reopen({ db, binding }: ConflictWork, record: ConflictRecord): Pr
 }
 
 export const conflictStore: ConflictStore = {
-  ensureSchema: ensureConflictSchema,
-
   recoverPending: (db, files, binding, options = {}) =>
     underLease(binding, options, async () => {
       await options.assertBindingActive?.()
@@ -122,7 +79,6 @@ export const conflictStore: ConflictStore = {
     underLease(binding, options, async () => {
       const { resolvedAsBoth } = options
       const checked = conflicts.map(checkNewConflict)
-      await ensureConflictSchema(db)
       if ((await readConflictJournal(db, binding)).some(({ reviewRequired }) => !reviewRequired))
         throw new Error('Pending conflict resolution must be recovered before recording new conflicts.')
       await db.transaction(async (scope) => {
@@ -135,8 +91,34 @@ export const conflictStore: ConflictStore = {
       })
     }),
 
-  listReviewable: listing("(status = 'unresolved' OR reviewed_at IS NULL)"),
-  listUnresolved: listing("status = 'unresolved'"),
+  listReviewable: (db, files, binding, options = {}) =>
+    underLease(binding, options, async () => {
+      const { assertBindingActive } = options
+      await assertBindingActive?.()
+      await recoverPendingConflictResolutions({ db, files, binding, options })
+      const open: ConflictRecord[] = []
+      const settled: ConflictRecord[] = []
+      for (const record of await readConflicts(db, binding, REVIEWABLE)) {
+        const versions = [record.originalPath, record.conflictCopyPath]
+        const found = await Promise.all(versions.map((path) => files.exists(resolveBindingPath(binding, path))))
+        ;(found.includes(false) ? settled : open).push(record)
+      }
+      if (settled.length === 0) return open
+
+      await assertBindingActive?.()
+      await db.transaction(async (scope) => {
+        const at = Date.now()
+        for (const { id } of settled) {
+          await scope.run(
+            `UPDATE sync_conflicts SET status = 'resolved', resolution = 'external',
+               resolved_at = COALESCE(resolved_at, ?), reviewed_at = ?
+             WHERE id = ? AND ${OF_BINDING} AND ${REVIEWABLE}`,
+            [at, at, id, ...bindingParams(binding)],
+          )
+        }
+      })
+      return open
+    }),
 
   detail: (db, files, binding, id, options = {}) =>
     underLease(binding, options, async () => {
@@ -157,7 +139,6 @@ export const conflictStore: ConflictStore = {
       if (!['mine', 'theirs', 'both'].includes(choice)) throw new Error('That conflict choice is invalid.')
       const work = { db, files, binding, options }
       await options.assertBindingActive?.()
-      await ensureConflictSchema(db)
       const hadReason = (await findConflictEntry(db, binding, id))?.reviewRequired ?? false
       await recoverPendingConflictResolutions(work)
 

@@ -22,7 +22,6 @@ export type NewConflict = Pick<ConflictRecord, 'originalPath' | 'conflictCopyPat
 
 /** The conflicts of each binding, and the user's choices. Each of its operations first ends what a crash has cut off. */
 export interface ConflictStore {
-  ensureSchema(db: CallbackDb): Promise<void>
   /** At the start of a run. */
   recoverPending(db: CallbackDb, files: FileApi, binding: SyncBindingRef, options?: ConflictOptions): Promise<void>
   record(
@@ -34,14 +33,8 @@ export interface ConflictStore {
       resolvedAsBoth?: boolean
     },
   ): Promise<void>
-  /** What the Conflict Center shows. */
+  /** What the Conflict Center shows. If the user has removed or renamed one of the versions, the conflict is settled. */
   listReviewable(
-    db: CallbackDb,
-    files: FileApi,
-    binding: SyncBindingRef,
-    options?: ConflictOptions,
-  ): Promise<ConflictRecord[]>
-  listUnresolved(
     db: CallbackDb,
     files: FileApi,
     binding: SyncBindingRef,

@@ -1,6 +1,6 @@
-import Database from 'better-sqlite3'
 import { beforeEach, expect, test } from 'vitest'
 import { getTransactionScope } from '../../database/index.ts'
+import { openConnection } from '../../database/open-connection.ts'
 import { deletionDecisionStore as store } from './deletion-decisions.ts'
 
 const binding = { localVaultPath: '/vault', remoteVaultId: 'cloud' }
@@ -14,7 +14,7 @@ const evidence = {
 let db: ReturnType<typeof getTransactionScope>
 
 beforeEach(() => {
-  db = getTransactionScope(new Database(':memory:'))
+  db = getTransactionScope(openConnection(':memory:'))
 })
 
 test('a choice holds while the evidence stays, and is asked for again when it changes', async () => {

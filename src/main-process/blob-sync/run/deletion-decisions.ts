@@ -4,8 +4,7 @@ import {
   type DeletionResolution,
   type SyncBindingRef,
 } from '#shared/sync/service/index.ts'
-import { createIndex } from '../../database/indexes.ts'
-import { createTable, DELETION_EVIDENCE_COLUMNS } from '../../database/tables.ts'
+import { DELETION_EVIDENCE_COLUMNS } from '../../database/tables.ts'
 import type { Scope } from '../../database/types.ts'
 import type { DeletionDirection } from './types.ts'
 
@@ -102,18 +101,7 @@ const toRow = (row: StoredRow): DeletionDecisionRow => ({
   updatedAt: row.updated_at,
 })
 
-async function ensureSchema(db: Scope): Promise<void> {
-  await db.execute(createTable('sync_deletion_decisions'))
-  const columns = await db.query<{ name: string }>("SELECT name FROM pragma_table_info('sync_deletion_decisions')")
-  for (const [column, definition] of DELETION_EVIDENCE_COLUMNS) {
-    if (columns.some(({ name }) => name === column)) continue
-    await db.execute(`ALTER TABLE sync_deletion_decisions ADD COLUMN ${column} ${definition}`)
-  }
-  await db.execute(createIndex('idx_sync_deletion_decisions_binding'))
-}
-
 async function listRows(db: Scope, { localVaultPath, remoteVaultId }: SyncBindingRef): Promise<DeletionDecisionRow[]> {
-  await ensureSchema(db)
   const rows = await db.query<StoredRow>(
     `SELECT * FROM sync_deletion_decisions WHERE ${OF_BINDING} ORDER BY direction, logical_path`,
     [localVaultPath, remoteVaultId],
@@ -123,8 +111,6 @@ async function listRows(db: Scope, { localVaultPath, remoteVaultId }: SyncBindin
 
 /** Deletions that wait for the user, and what the user has chosen for them. */
 export const deletionDecisionStore = {
-  ensureSchema,
-  normalizeLogicalPath,
   listRows,
 
   async persistPending(
@@ -135,7 +121,6 @@ export const deletionDecisionStore = {
     now = Date.now(),
   ): Promise<void> {
     const byPath = new Map(items.map(toEvidence).map((evidence) => [evidence.logicalPath, evidence]))
-    await ensureSchema(db)
     if (byPath.size === 0) return
     const sorted = [...byPath.values()].sort((a, b) => a.logicalPath.localeCompare(b.logicalPath))
     await db.transaction(async (scope) => {
@@ -189,7 +174,6 @@ export const deletionDecisionStore = {
     if (!DELETION_RESOLUTIONS[direction].some((allowed) => allowed === action))
       throw new Error(`Invalid ${direction} deletion resolution: ${action}`)
     const chosen = distinctPaths(paths)
-    await ensureSchema(db)
     return db.transaction(async (scope) => {
       let changed = 0
       for (const path of chosen) {
@@ -211,7 +195,6 @@ export const deletionDecisionStore = {
     paths: readonly string[],
   ): Promise<void> {
     const done = distinctPaths(paths)
-    await ensureSchema(db)
     if (done.length === 0) return
     await db.transaction(async (scope) => {
       for (const path of done) {
