@@ -168,7 +168,6 @@ export function createRunExecution(given: Given) {
       bindingLease,
       syncToggles: await SyncSettingsStore.loadTypeToggles(preferences),
       excludedFolders: await SyncSettingsStore.loadExcludedFolders(preferences),
-      withReceiveFlag: db.withReceiveFlag,
       ...journal.hooks,
       onPhase: phaseChanged,
       onProgress(progress) {

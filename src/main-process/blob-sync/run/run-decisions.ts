@@ -57,8 +57,6 @@ export function createRunDecisions(db: Scope, binding: SyncBindingRef, addEffect
     pathsToResolve: (action: DeletionResolution): string[] =>
       rows.filter((row) => requestedAction(row) === action).map(({ logicalPath }) => logicalPath),
 
-    hasRequests: () => rows.some((row) => requestedAction(row) !== null),
-
     hold: (direction: DeletionDirection, items: readonly (string | DeletionEvidence)[]) =>
       attempt([direction], async () => {
         if (items.length === 0) return

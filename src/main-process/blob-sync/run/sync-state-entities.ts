@@ -5,7 +5,7 @@ import type { SyncRunOptions } from './types.ts'
 
 /** Exchanges the settings and captures of the vault. */
 export async function syncStateEntities(
-  { db, vaultDir, vaultId, vaultKey, trigger, signal, settings, withReceiveFlag = (work) => work() }: SyncRunOptions,
+  { db, vaultDir, vaultId, vaultKey, trigger, signal, settings }: SyncRunOptions,
   access: ServiceAccess,
   log: (text: string) => void,
 ) {
@@ -14,7 +14,7 @@ export async function syncStateEntities(
   const seeded = await seedStateSyncQueue(context, vaultId)
   if (seeded > 0) log(`backfilled ${seeded} action_items for initial state push`)
   throwIfCanceled(signal)
-  const received = await withReceiveFlag(() => pullStateEntities(context))
+  const received = await pullStateEntities(context)
   const { pushed } = await pushStateEntities(context)
   return { pushed, ...received }
 }

@@ -22,7 +22,6 @@ import type {
 import type { CallbackDb } from '../../database/types.ts'
 import type { SettingsSealing } from '../../settings/index.ts'
 import type { SyncStateRow } from '../ground/types.ts'
-import type { ProtectionReplacementIntent } from '../protection-replacements.ts'
 
 export type {
   ConflictResolution,
@@ -124,15 +123,11 @@ export interface SyncRunOptions extends PullRecoveryHooks {
   bindingLease?: BindingLeaseToken
   syncToggles?: SyncTypeToggles
   excludedFolders?: readonly string[]
-  replacementIntents?: readonly ProtectionReplacementIntent[]
   /** Every conflict leaves both versions, as the user chose for a first connection. */
   firstConnectKeepBoth?: boolean
   skipPush?: boolean
   skipStateSync?: boolean
   markSyncWrite?(absolutePath: string, hash: string): void
-  withReceiveFlag?<Result>(work: () => Promise<Result>): Promise<Result>
-  /** Called once, before the run changes the vault or carries out a decision of the user for the first time. */
-  onBeforeLocalMutation?(): Promise<void>
   onPhase?(phase: SyncRunPhase): void
   onProgress?(progress: SyncRunProgress): void
 }
@@ -227,7 +222,6 @@ export interface PullPlan {
   /** Notes that were protected here while another device renamed them, by their old paths. */
   protectedHere: { path: string; blobId: string; version: number }[]
   nextCursor?: number
-  resyncRequired?: boolean
 }
 
 /** What `runVaultSync` returns; the coordinator's result of the same name goes to the windows. */
