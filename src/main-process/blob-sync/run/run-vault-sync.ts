@@ -116,9 +116,9 @@ async function runFullSync(
   const cursor = await getManifestCursor(db, vaultId)
   const { rows } = moved
   const hasBlocked = hasUnseenRows(rows, localFiles, eligibility)
-  const isEdited = (path: string) =>
-    rows.find(({ file_path }) => file_path === path)?.local_hash !== localFiles.get(path)
-  await completeSettledDecisions(decisions, localFiles, new Set(rows.map(({ file_path }) => file_path)))
+  const tracked = new Map(rows.map((row) => [row.file_path, row]))
+  const isEdited = (path: string) => tracked.get(path)?.local_hash !== localFiles.get(path)
+  await completeSettledDecisions(decisions, localFiles, tracked)
   const restoreLocallyPaths = new Set([
     ...decisions.pathsToResolve('restore-locally'),
     ...(await missingKeys(fs, vaultDir, rows, localFiles)),
@@ -375,7 +375,7 @@ async function storeCursor({ db, vaultId }: SyncRunOptions, cursor: number): Pro
 async function completeSettledDecisions(
   decisions: RunDecisions,
   localFiles: ReadonlyMap<string, string>,
-  tracked: ReadonlySet<string>,
+  tracked: ReadonlyMap<string, TrackedRow>,
 ): Promise<void> {
   const paths = [...decisions.byPath('local-to-cloud').keys()]
   const settled = paths.filter((path) => localFiles.has(path) || !tracked.has(path))
