@@ -1,12 +1,7 @@
 import { buildClientHeaders } from './client-identity.ts'
 import { TransportError, transportErrorFromResponse } from './transport-error.ts'
 
-interface FetcherOptions extends RequestInit {
-  /** A response that declares a longer body may come without it. */
-  mostBytes?: number
-}
-
-export type Fetcher = (url: string, init: FetcherOptions) => Promise<Response>
+export type Fetcher = (url: string, init: RequestInit) => Promise<Response>
 
 /** How a client reaches the service, and as whom. The token is asked for at each request. */
 export interface ServiceAccess {
@@ -15,7 +10,7 @@ export interface ServiceAccess {
   getSessionToken(): string | null | undefined
 }
 
-export interface ServiceRequest extends Pick<FetcherOptions, 'mostBytes'> {
+export interface ServiceRequest {
   method: string
   body?: unknown
   token?: string | null
@@ -27,7 +22,7 @@ export interface ServiceRequest extends Pick<FetcherOptions, 'mostBytes'> {
 export async function requestSyncService(
   fetcher: Fetcher,
   url: string,
-  { method, body, token, signal, headers, mostBytes }: ServiceRequest,
+  { method, body, token, signal, headers }: ServiceRequest,
 ): Promise<Response> {
   const response = await send(fetcher, url, {
     method,
@@ -39,13 +34,12 @@ export async function requestSyncService(
     },
     ...(body !== undefined && { body: JSON.stringify(body) }),
     ...(signal && { signal }),
-    ...(mostBytes && { mostBytes }),
   })
   if (!response.ok) throw await transportErrorFromResponse(response)
   return response
 }
 
-async function send(fetcher: Fetcher, url: string, init: FetcherOptions): Promise<Response> {
+async function send(fetcher: Fetcher, url: string, init: RequestInit): Promise<Response> {
   try {
     return await fetcher(url, init)
   } catch (error) {
