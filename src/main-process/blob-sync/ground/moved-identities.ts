@@ -33,13 +33,13 @@ export async function migrateMovedSyncIdentities(
   const result: Found = { migrated: [], ambiguousDeletePaths: new Set(), folderRenameByPath: new Map() }
   const intents = await renameIntentStore.list(db, vaultId)
   // A file may have been renamed several times since the last run, and others may have been renamed to its old paths.
-  const lastPaths = new Map(intents.flatMap(({ pairs }) => pairs.map(({ blobId, newPath }) => [blobId, newPath])))
-  const takenPaths = new Set(lastPaths.values())
-  const isFree = (path: string) => !localHashes.has(path) || takenPaths.has(path)
-  const isThere = (blobId: string) => localHashes.has(lastPaths.get(blobId)!)
+  const renamed = intents.flatMap(({ pairs }) => pairs).filter(({ newPath }) => localHashes.has(newPath))
+  const places = new Map(renamed.map(({ blobId, newPath }) => [blobId, newPath]))
+  const taken = new Set(places.values())
+  const isFree = (path: string) => !localHashes.has(path) || taken.has(path)
   const done: string[] = []
   for (const intent of intents)
-    if (await migrateRenameIntent(db, vaultId, { isFree, isThere }, intent, result)) done.push(intent.id)
+    if (await migrateRenameIntent(db, vaultId, { places, isFree }, intent, result)) done.push(intent.id)
   await renameIntentStore.remove(db, vaultId, done)
   const rows = await listTrackedRows(db, vaultId)
   const before = result.migrated.length
@@ -60,26 +60,23 @@ async function isTracked(db: Scope, vaultId: string, blobId: string): Promise<bo
 async function migrateRenameIntent(
   db: Scope,
   vaultId: string,
-  { isFree, isThere }: { isFree(path: string): boolean; isThere(blobId: string): boolean },
+  { places, isFree }: { places: ReadonlyMap<string, string>; isFree(path: string): boolean },
   { id, source, kind, oldRoot, newRoot, pairs }: RenameIntent,
-  { migrated, ambiguousDeletePaths, folderRenameByPath }: Found,
+  { migrated, folderRenameByPath }: Found,
 ): Promise<boolean> {
   let isDone = true
   for (const pair of pairs) {
     const { oldPath, newPath, blobId } = pair
     if (source === 'app' && kind === 'folder') folderRenameByPath.set(newPath, { groupId: id, oldRoot, newRoot })
-    const [oldRow, newRow] = await Promise.all([
-      getSyncStateRow(db, oldPath, vaultId),
-      getSyncStateRow(db, newPath, vaultId),
-    ])
-    if (!oldRow && newRow?.blob_id === blobId) continue
-    if (oldRow?.blob_id !== blobId && !(await isTracked(db, vaultId, blobId))) continue
-    const canMove = isFree(oldPath) && isThere(blobId) && oldRow?.blob_id === blobId
-    if (canMove && (await move(db, vaultId, pair))) migrated.push(pair)
-    else {
-      isDone = false
-      if (isThere(blobId)) ambiguousDeletePaths.add(oldPath)
+    const place = places.get(blobId)
+    if (!place) {
+      isDone &&= !(await isTracked(db, vaultId, blobId))
+      continue
     }
+    const row = await getSyncStateRow(db, oldPath, vaultId)
+    // A new file that has taken the old name goes on as the old one, and this one is new.
+    const hasLeft = row?.blob_id === blobId && oldPath !== place && isFree(oldPath)
+    if (hasLeft && (await move(db, vaultId, pair))) migrated.push(pair)
   }
   return isDone
 }

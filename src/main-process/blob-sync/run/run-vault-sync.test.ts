@@ -470,6 +470,34 @@ test('a note that both devices deleted leaves no question, though an edit of it 
   expect(await a.db.query('SELECT * FROM sync_state')).toEqual([])
 })
 
+test('a new note with the name of one that was renamed can be renamed and deleted, too, without a question', async () => {
+  for (const name of ['Untitled', 'b', 'c', 'd', 'e']) a.write(`/${name}.md`, name)
+  await syncBoth()
+  const connections = JSON.stringify({ [a.vaultDir]: 'cloud' })
+  await a.db.run("INSERT INTO preferences VALUES ('sync.vault_connections', ?)", [connections])
+  const rename = (from: string, to: string) =>
+    withRenameIntent(
+      a.db,
+      { vault: a.vaultDir, from: a.vaultDir + from, to: a.vaultDir + to, isFolder: async () => false },
+      async () => a.rename(from, to),
+    )
+  await rename('/Untitled.md', '/Plan.md')
+  a.write('/Untitled.md', 'list')
+  await syncBoth()
+  a.write('/Untitled.md', 'longer list')
+  await rename('/Untitled.md', '/List.md')
+  await syncBoth()
+  const names = ['/List.md', '/Plan.md', '/b.md', '/c.md', '/d.md', '/e.md']
+  expect([b.files(), b.read('/Plan.md'), b.read('/List.md')]).toEqual([names, 'Untitled', 'longer list'])
+
+  await rename('/List.md', '/Old.md')
+  a.write('/List.md', 'new')
+  await syncBoth()
+  a.remove('/List.md')
+  await syncBoth()
+  expect(b.files()).toEqual(['/Old.md', ...names.slice(1)])
+})
+
 test('a vault that is connected again knows nothing of renames from before', async () => {
   for (const name of ['a', 'b', 'c', 'd']) a.write(`/${name}.md`, name)
   await a.sync()
