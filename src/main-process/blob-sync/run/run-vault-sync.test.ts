@@ -568,6 +568,20 @@ async function protect(device: typeof a, ...paths: string[]) {
 }
 const visibleFiles = ({ files }: typeof a) => files().filter((path) => !path.startsWith('/.'))
 
+test('notes that are protected while a run reads the cloud are so on the other device, too, without a question', async () => {
+  const paths = ['/a.md', '/b.md', '/c.md']
+  for (const path of paths) a.write(path, path)
+  await syncBoth()
+  cloud.onRequest = async () => {
+    cloud.onRequest = async () => {}
+    await protect(a, ...paths)
+  }
+  expect((await a.sync()).deletionDecisions.pendingCount).toBe(0)
+  await b.sync()
+  expect(visibleFiles(b)).toEqual(paths.map((path) => `${path}.yorv-lock`))
+  expect(cloud.trash()).toEqual([])
+})
+
 test('many notes that are protected at once are so on the other device, too, and nowhere else readable', async () => {
   const paths = Array.from({ length: 25 }, (_, index) => `/${index}.md`)
   for (const path of paths) a.write(path, path)

@@ -128,9 +128,8 @@ async function runFullSync(
     ...(await missingKeys(fs, vaultDir, rows, localFiles)),
   ])
 
-  const replacementIntents = await protectionReplacementIntents.list(db, vaultId)
   const protectedPaths = new Set(
-    replacementIntents.flatMap(({ deletedPaths }) =>
+    (await protectionReplacementIntents.list(db, vaultId)).flatMap(({ deletedPaths }) =>
       // A new file may have taken the name since.
       deletedPaths.filter((path) => localFiles.has(otherFormPath(path)) && !localFiles.has(path)),
     ),
@@ -239,6 +238,7 @@ async function runFullSync(
   if (hasUnseenRows(trackedNow, filesNow, eligibility)) await setManifestCursor(db, vaultId, 0)
 
   await decisions.refresh()
+  const replacementIntents = await protectionReplacementIntents.list(db, vaultId)
   const waiting = await listQueuedPaths(db, vaultId)
   const push = await phase(
     'push-local-to-remote',
