@@ -2,6 +2,7 @@ import type { FileInfo } from '#shared/channels'
 import type { FileApi } from '#shared/files/index.ts'
 import { foldPathText, forwardSlashPath, withoutClosingSlashes } from '#shared/paths/index.ts'
 import { keepTurnShort } from '../../vault/files/index.ts'
+import { keepProtection } from '../../vault/protection/index.ts'
 import { contentHash } from './content-hash.ts'
 import { isScanIncompleteReason, toSkipRecord, type SyncEligibilityPolicy } from './eligibility-policy.ts'
 import type { LocalScanResult, LocalVaultFile } from './types.ts'
@@ -74,7 +75,8 @@ export async function scanLocalVault(
     if (awayDisks.has(logicalPath)) return
     let entries: FileInfo[]
     try {
-      entries = await fs.readdir(folder)
+      // Else a folder that is being protected would seem to have lost many notes.
+      entries = await keepProtection([folder], () => fs.readdir(folder))
     } catch {
       leaveOut(logicalPath, 'unreadable-directory')
       return

@@ -145,7 +145,7 @@ test.each(seeds)('devices that change files at random end equal, with every word
     if (await change(device, random.below(10))) continue
     // The user goes on during the run, and the line may break at any request.
     cloud.onRequest = async () => {
-      if (random.chance(0.1)) await change(device, random.below(6))
+      if (random.chance(0.1)) await change(device, random.below(7))
       if (random.chance(0.05)) throw new TransportError('cut off', 'network')
     }
     cloud.loseNextUploadAnswer = random.chance(0.3)

@@ -1,5 +1,6 @@
 import { utimesSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { foldPathText } from '#shared/paths/index.ts'
 import { TransportError } from '#shared/sync/service/index.ts'
@@ -559,7 +560,7 @@ test('a note that was protected and renamed before a run leaves no readable one 
 async function protect(device: typeof a, ...paths: string[]) {
   for (const path of paths) {
     device.write(`${path}.yorv-lock`, `sealed ${path}`)
-    device.remove(path)
+    if (device.read(path) !== null) device.remove(path)
   }
   const forgotten = 'UPDATE sync_state SET ancestor_content = NULL WHERE file_path IN (SELECT value FROM json_each(?))'
   await device.db.run(forgotten, [JSON.stringify(paths)])
@@ -580,6 +581,26 @@ test('notes that are protected while a run reads the cloud are so on the other d
   await b.sync()
   expect(visibleFiles(b)).toEqual(paths.map((path) => `${path}.yorv-lock`))
   expect(cloud.trash()).toEqual([])
+})
+
+test('a run waits for a folder that is being protected, and asks nothing', async () => {
+  const paths = Array.from({ length: 25 }, (_, index) => `/Plans/${index}.md`)
+  for (const path of paths) a.write(path, path)
+  await syncBoth()
+  const { run } = await changeProtection(join(a.vaultDir, 'Plans'), async () => {
+    for (const path of paths.slice(3)) {
+      a.write(`${path}.yorv-lock`, `sealed ${path}`)
+      a.remove(path)
+    }
+    const begun = { run: a.sync() }
+    // Long enough for a run that doesn't wait to look at the folder.
+    for (let turn = 0; turn < 5000; turn++) await setImmediate()
+    await protect(a, ...paths)
+    return begun
+  })
+  expect((await run).deletionDecisions.pendingCount).toBe(0)
+  await b.sync()
+  expect(visibleFiles(b)).toEqual(paths.map((path) => `${path}.yorv-lock`).sort())
 })
 
 test('many notes that are protected at once are so on the other device, too, and nowhere else readable', async () => {
@@ -614,12 +635,20 @@ test('a note that another device moves while it is being protected stays, and th
   b.rename('/Private', '/Secret')
   await b.sync()
   const [open, locked] = ['/Private/Plan.md', '/Private/Plan.md.yorv-lock'] as const
-  await changeProtection(join(a.vaultDir, 'Private'), async () => {
-    a.write(locked, 'sealed')
-    await a.sync()
-    a.remove(open)
+  await new Promise<void>((done, failed) => {
+    let isMoved = () => {}
+    cloud.onRequest = async () => {
+      cloud.onRequest = async () => {}
+      const protecting = changeProtection(join(a.vaultDir, 'Private'), async () => {
+        a.write(locked, 'sealed')
+        await new Promise<void>((resolve) => (isMoved = resolve))
+        a.remove(open)
+        await protectionReplacementIntents.add(a.db, 'cloud', { createdPaths: [locked], deletedPaths: [open] })
+      })
+      protecting.catch(failed)
+    }
+    a.sync({ onPhase: (phase) => phase === 'resolve-conflicts' && isMoved() }).then(() => done(), failed)
   })
-  await protectionReplacementIntents.add(a.db, 'cloud', { createdPaths: [locked], deletedPaths: [open] })
   expect((await a.sync()).deletionDecisions.pendingCount).toBe(1)
   const binding = { localVaultPath: a.vaultDir, remoteVaultId: 'cloud' }
   await deletionDecisionStore.requestResolution(a.db, binding, 'local-to-cloud', 'propagate-deletion', [open])
