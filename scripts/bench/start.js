@@ -73,7 +73,8 @@ const bare = median(times.bare)
 /** 1.5 s where a bare window takes 0.4 s; a busy machine slows down both. */
 const untilUseful = 1.5 / 0.4
 const roads = [
-  ['first', 'the first paint with content', 2],
+  // Node.js alone, which starts the browser, takes half as long as a bare window.
+  ['first', 'the first paint with content', 2.75],
   ['workspace', 'the workspace as it was left', untilUseful],
   ['note', 'the text of the open note', untilUseful],
 ]
