@@ -95,6 +95,13 @@ test('what is typed right after the keys that open something stands in it, and n
     await yorv.type('crane ')
   }, 'runtime:notes:read')
   await yorv.untilSaved('Beta.md', 'crane second\n')
+
+  await whileLoading(async () => {
+    await yorv.press('Control+l')
+    await yorv.type('What do herons eat')
+  })
+  const question = page.getByRole('main').getByRole('textbox')
+  await expect.poll(() => question.inputValue()).toBe('What do herons eat')
 })
 
 test('a capture window takes the first keys of each showing, also while its page is still loading', async () => {

@@ -42,7 +42,7 @@ interface MainView {
 }
 
 /** Views that replace the notes in the main area. */
-export const mainViews = createSlot<MainView>()
+export const mainViews = createSlot<MainView>([], true)
 
 interface Lens {
   id: DashboardLens
