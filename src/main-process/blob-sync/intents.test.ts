@@ -78,6 +78,22 @@ test('files renamed several times before a run keep their blobs', async () => {
   expect(await stored()).toEqual([])
 })
 
+test('a file that takes the place of one that was renamed again and deleted keeps its own blob', async () => {
+  await withRenameIntent(db, rename('Plans/a.md', 'c.md'), async () => {})
+  await withRenameIntent(db, rename('c.md', 'd.md'), async () => {})
+  await withRenameIntent(db, rename('Plans 2/b.md', 'c.md'), async () => {})
+  const { migrated } = await migrateMovedSyncIdentities(db, 'cloud', new Map([['/c.md', 'edited']]), () => false)
+  expect(migrated).toMatchObject([{ newPath: '/c.md', blobId: 'blob b' }])
+})
+
+test('a file that is renamed again while its folder is being read keeps its blob', async () => {
+  await withRenameIntent(db, rename('Plans/a.md', 'c.md'), async () => {})
+  await withRenameIntent(db, rename('c.md', 'd.md'), async () => {})
+  for (const path of ['/c.md', '/d.md'])
+    await migrateMovedSyncIdentities(db, 'cloud', new Map([[path, `edited as ${path}`]]), () => false)
+  expect(await db.query("SELECT file_path FROM sync_state WHERE blob_id = 'blob a'")).toEqual([{ file_path: '/d.md' }])
+})
+
 test('the rename of a file that was deleted since is forgotten with it', async () => {
   await withRenameIntent(db, rename('Plans', 'Old'), async () => {})
   const local = new Map([['/Plans 2/b.md', 'hash b']])

@@ -31,10 +31,13 @@ export async function migrateMovedSyncIdentities(
   isUnseen: (path: string) => boolean,
 ): Promise<MovedIdentities> {
   const result: Found = { migrated: [], ambiguousDeletePaths: new Set(), folderRenameByPath: new Map() }
-  const intents = await renameIntentStore.list(db, vaultId)
+  // Others are about to happen, or were cut off.
+  const intents = (await renameIntentStore.list(db, vaultId)).filter(
+    ({ status, pairs }) => status === 'applied' || pairs.some(({ newPath }) => localHashes.has(newPath)),
+  )
   // A file may have been renamed several times since the last run, and others may have been renamed to its old paths.
-  const renamed = intents.flatMap(({ pairs }) => pairs).filter(({ newPath }) => localHashes.has(newPath))
-  const places = new Map(renamed.map(({ blobId, newPath }) => [blobId, newPath]))
+  const places = new Map(intents.flatMap(({ pairs }) => pairs.map(({ blobId, newPath }) => [blobId, newPath])))
+  for (const [blobId, path] of places) if (!localHashes.has(path)) places.delete(blobId)
   const taken = new Set(places.values())
   const isFree = (path: string) => !localHashes.has(path) || taken.has(path)
   const done: string[] = []
