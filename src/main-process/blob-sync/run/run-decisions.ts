@@ -77,9 +77,8 @@ export function createRunDecisions(db: Scope, binding: SyncBindingRef, addEffect
     follow: (moves: readonly { oldPath: string; newPath: string }[]) =>
       attempt(DIRECTIONS, async () => {
         const waiting = new Set(rows.map(({ logicalPath }) => logicalPath))
-        const moved = moves.filter(({ oldPath }) => waiting.has(oldPath))
-        if (moved.length === 0) return
-        await deletionDecisionStore.move(db, binding, moved)
+        if (!moves.some(({ oldPath }) => waiting.has(oldPath))) return
+        await deletionDecisionStore.move(db, binding, moves)
         await reread()
       }),
 

@@ -748,7 +748,8 @@ test('a note that was protected elsewhere is a question if its new words can not
   const rename = await renameInProgram(b)
   cloud.onRequest = async () => {
     cloud.onRequest = async () => {}
-    await rename('/Plan.md', '/Done.md')
+    await rename('/Plan.md', '/Draft.md')
+    await rename('/Draft.md', '/Done.md')
   }
   for (let round = 0; round < 2; round++) expect((await b.sync()).deletionDecisions.pendingCount).toBe(1)
   await a.sync()

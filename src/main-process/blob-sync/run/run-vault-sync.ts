@@ -233,7 +233,8 @@ async function runFullSync(
     ambiguousDeletePaths = since.ambiguousDeletePaths
     folderRenameByPath = new Map([...folderRenameByPath, ...since.folderRenameByPath])
     const quarantined = new Set(plan.quarantinedPaths)
-    for (const { oldPath, newPath } of since.migrated) if (quarantined.has(oldPath)) plan.quarantinedPaths.push(newPath)
+    for (const { oldPath, newPath } of since.migrated) if (quarantined.has(oldPath)) quarantined.add(newPath)
+    plan.quarantinedPaths = [...quarantined]
   }
   if (hasUnseenRows(trackedNow, filesNow, eligibility)) await setManifestCursor(db, vaultId, 0)
 
