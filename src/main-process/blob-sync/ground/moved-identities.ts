@@ -1,5 +1,5 @@
 import { groupBy } from '#shared/group-by.ts'
-import { foldPathText } from '#shared/paths/index.ts'
+import { foldPathText, otherFormPath } from '#shared/paths/index.ts'
 import type { FolderRename } from '#shared/sync/service/index.ts'
 import type { Scope } from '../../database/types.ts'
 import type { RenameIntent } from '../rename-intent.ts'
@@ -31,13 +31,15 @@ export async function migrateMovedSyncIdentities(
   isUnseen: (path: string) => boolean,
 ): Promise<MovedIdentities> {
   const result: Found = { migrated: [], ambiguousDeletePaths: new Set(), folderRenameByPath: new Map() }
+  /** A note may have been protected since. */
+  const isThere = (path: string) => localHashes.has(path) || localHashes.has(otherFormPath(path))
   // Others are about to happen, or were cut off.
   const intents = (await renameIntentStore.list(db, vaultId)).filter(
     ({ status, pairs }) => status === 'applied' || pairs.some(({ newPath }) => localHashes.has(newPath)),
   )
   // A file may have been renamed several times since the last run, and others may have been renamed to its old paths.
   const places = new Map(intents.flatMap(({ pairs }) => pairs.map(({ blobId, newPath }) => [blobId, newPath])))
-  for (const [blobId, path] of places) if (!localHashes.has(path)) places.delete(blobId)
+  for (const [blobId, path] of places) if (!isThere(path)) places.delete(blobId)
   const taken = new Set(places.values())
   const isFree = (path: string) => !localHashes.has(path) || taken.has(path)
   const done: string[] = []

@@ -556,6 +556,20 @@ test('a note that was protected and renamed before a run leaves no readable one 
   expect(b.files().filter((path) => !path.startsWith('/.'))).toEqual(['/b.md', '/c.md', '/secret.md.yorv-lock'])
 })
 
+test('a note that was renamed and then protected before a run leaves no older word in the cloud', async () => {
+  for (const name of ['a', 'b', 'c']) a.write(`/${name}.md`, `secret ${name}\n`)
+  await syncBoth()
+  b.write('/a.md', 'secret a\nof b\n')
+  await b.sync()
+  const rename = await renameInProgram(a)
+  await rename('/a.md', '/Plan.md')
+  await protect(a, '/Plan.md')
+  await syncBoth()
+  expect(visibleFiles(b)).toEqual(['/Plan.md', '/Plan.md.yorv-lock', '/b.md', '/c.md'])
+  expect([a.read('/Plan.md'), b.read('/Plan.md')]).toEqual(['of b\n', 'of b\n'])
+  expect(cloud.trash()).toEqual([])
+})
+
 /** As the program does it: the encrypted file takes the place of the readable one. */
 async function protect(device: typeof a, ...paths: string[]) {
   for (const path of paths) {
