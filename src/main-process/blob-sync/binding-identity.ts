@@ -20,7 +20,7 @@ export function isValidBindingEndpoint(value: unknown): value is BindingEndpoint
   )
 }
 
-export const isRemoteVaultId = (id: unknown): id is string =>
+const isRemoteVaultId = (id: unknown): id is string =>
   typeof id === 'string' && /^[^\u0000-\u001f\u007f-\u009f]{1,200}$/u.test(id)
 
 export const isRecoveryIdentity = (value: unknown): value is string =>

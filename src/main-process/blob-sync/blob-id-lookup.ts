@@ -1,18 +1,10 @@
 import { forwardSlashPath, isBelow } from '#shared/paths/index.ts'
 import type { Scope } from '../database/types.ts'
 import { getSyncStateRow } from './ground/index.ts'
-import type { VaultConnections } from './vault-connections.ts'
 
 export const SyncBlobIdLookup = {
   /** The blob of a vault file, by which its versions are found; null for a file that was never synced. */
-  async getBlobId(
-    db: Scope,
-    filePath: string,
-    vaultPath: string | null,
-    connections: VaultConnections,
-  ): Promise<string | null> {
-    const remoteVaultId = vaultPath && connections.get(vaultPath)
-    if (!remoteVaultId) return null
+  async getBlobId(db: Scope, filePath: string, vaultPath: string, remoteVaultId: string): Promise<string | null> {
     const file = forwardSlashPath(filePath)
     const vault = forwardSlashPath(vaultPath).replace(/\/$/, '')
     const isInside = isBelow(file.toLowerCase(), vault.toLowerCase())

@@ -176,14 +176,7 @@ export function registerSyncService(context: Given, version: string, connect = c
   )
   channels.handle('sync-get-blob-id', async (_page, path) => {
     const binding = (await gate.verifyRecoveryEvidence()) && (await bindings.currentBinding())
-    return binding
-      ? SyncBlobIdLookup.getBlobId(
-          getDb(),
-          path,
-          context.getVaultPath(),
-          new Map([[context.getVaultPath()!, binding.remoteVaultId]]),
-        )
-      : null
+    return binding ? SyncBlobIdLookup.getBlobId(getDb(), path, context.getVaultPath()!, binding.remoteVaultId) : null
   })
 
   const invalidRun = { ok: false, code: 'invalid_input', message: 'Sync could not start. Please try again.' } as const

@@ -1,8 +1,7 @@
 import { realpathSync } from 'node:fs'
-import { isAbsolute, parse, resolve } from 'node:path'
-import { canonicalizeVaultPath, comparePaths } from '#shared/paths/index.ts'
+import { canonicalizeVaultPath, checkBindingPathConflict } from '#shared/paths/index.ts'
 import type { BindingEndpoint } from '#shared/sync/service/index.ts'
-import { isRemoteVaultId } from './binding-identity.ts'
+import { isValidBindingEndpoint } from './binding-identity.ts'
 
 /** Preference that stores which local folder is bound to which cloud vault. */
 export const VAULT_CONNECTIONS_KEY = 'sync.vault_connections'
@@ -15,24 +14,7 @@ export type VaultConnectionsEvidence =
   /** The stored connections are damaged. They stay as they are, and sync doesn't use them. */
   | { state: 'unverified'; connections?: undefined }
 
-const LONGEST_PATH = 4096
 const UNVERIFIED: VaultConnectionsEvidence = { state: 'unverified' }
-
-function isStoredFolder(path: string): boolean {
-  if (path.length > LONGEST_PATH || path.includes('\0') || !isAbsolute(path)) return false
-  const full = resolve(path)
-  return parse(full).root !== full && canonicalizeVaultPath(path) === path
-}
-
-function areDisjoint(connections: VaultConnections): boolean {
-  const folders = [...connections.keys()]
-  return (
-    new Set(connections.values()).size === folders.length &&
-    folders.every((folder, index) =>
-      folders.slice(index + 1).every((other) => comparePaths(folder, other) === 'disjoint'),
-    )
-  )
-}
 
 /** Returns the folder's real path as connections store it, or null if the folder doesn't exist. */
 export function realFolder(path: string): string | null {
@@ -52,12 +34,15 @@ export function parseVaultConnections(stored: string | null | undefined): VaultC
     const value: unknown = JSON.parse(stored)
     if (typeof value !== 'object' || value === null || Array.isArray(value)) return UNVERIFIED
     const connections = new Map<string, string>()
-    for (const [folder, id] of Object.entries(value)) {
-      if (!isRemoteVaultId(id) || !isStoredFolder(folder)) return UNVERIFIED
-      connections.set(folder, id)
+    for (const [localPath, remoteVaultId] of Object.entries(value)) {
+      const isSound =
+        isValidBindingEndpoint({ localPath, remoteVaultId }) &&
+        canonicalizeVaultPath(localPath) === localPath &&
+        checkBindingPathConflict(localPath, remoteVaultId, connections).ok
+      if (!isSound) return UNVERIFIED
+      connections.set(localPath, remoteVaultId)
     }
-    if (connections.size === 0) return { state: 'empty', connections }
-    return areDisjoint(connections) ? { state: 'verified', connections } : UNVERIFIED
+    return { state: connections.size > 0 ? 'verified' : 'empty', connections }
   } catch {
     return UNVERIFIED
   }

@@ -1,7 +1,8 @@
 import { z } from 'zod'
-import { normalizeSyncPath, toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import { toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import type { ConflictRecord, SyncBindingRef } from '#shared/sync/service/index.ts'
 import type { Scope } from '../../database/types.ts'
+import { isSyncPath } from '../moved-path.ts'
 import type { NewConflict } from './types.ts'
 
 /** The largest version that is shown for comparison. */
@@ -10,13 +11,7 @@ export const CONFLICT_COMPARE_MAX_BYTES = 1_048_576
 export const OF_BINDING = 'local_vault_path = ? AND remote_vault_id = ?'
 export const bindingParams = ({ localVaultPath, remoteVaultId }: SyncBindingRef) => [localVaultPath, remoteVaultId]
 
-export const syncPathSchema = z.string().refine((path) => {
-  try {
-    return normalizeSyncPath(path) === path
-  } catch {
-    return false
-  }
-})
+export const syncPathSchema = z.string().refine(isSyncPath)
 export const idSchema = z.string().min(1)
 
 const versionsSchema = z

@@ -1,5 +1,6 @@
 import { normalizeSyncPath, pathIdentityKey } from '#shared/paths/index.ts'
 import { conflictCopyNameParts } from '../conflicts/conflict-copy-name.ts'
+import { isSyncPath } from '../moved-path.ts'
 
 const LONGEST_COUNTER = 100
 const HASH_DIGITS = 12
@@ -16,17 +17,9 @@ function splitAtLastDot(name: string): [stem: string, extension: string] {
   return dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, '']
 }
 
-const isNormalized = (path: string): boolean => {
-  try {
-    return normalizeSyncPath(path) === path
-  } catch {
-    return false
-  }
-}
-
 /** Whether a first connection could have given the local version of `source` this name. */
 export function isConflictCopyName(source: string, candidate: string): boolean {
-  if (!isNormalized(source) || !isNormalized(candidate)) return false
+  if (!isSyncPath(source) || !isSyncPath(candidate)) return false
   return [copyNameParts(source), copyNameParts(source, splitAtLastDot)].some(
     ([start, end]) =>
       candidate.startsWith(start) &&
