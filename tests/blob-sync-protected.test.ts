@@ -24,6 +24,8 @@ test('a note that another device drags into a protected folder leaves no word of
   await a.page.getByLabel('Password', { exact: true }).fill('correct horse')
   await a.press('Enter')
   await b.until('the protected folder', async () => existsSync(join(b.vault, 'Private/Old.md.yorv-lock')))
+  // The rows below move while the folder opens.
+  await a.row('Old').waitFor()
   await a.row('Plan').dragTo(folderRow(a, 'Private'))
   await b.until('the protected note', async () => existsSync(join(b.vault, 'Private/Plan.md.yorv-lock')))
   await b.until('nothing of its words', async () => {
