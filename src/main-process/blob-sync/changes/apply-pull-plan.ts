@@ -1,6 +1,7 @@
 import type { FileApi } from '#shared/files/index.ts'
-import { isProtectionManifestPath, toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import { isProtectionManifestPath, otherFormPath, toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import { decodeSyncText } from '#shared/sync/file-metadata.ts'
+import { movedIntoProtection } from '#shared/sync/moved-into-protection.ts'
 import { isBeingChanged } from '../../vault/files/index.ts'
 import { saveNoteEditors } from '../../vault/note-texts/index.ts'
 import { deleteSyncStateRow, type SyncStateRow, upsertSyncStateRow } from '../ground/index.ts'
@@ -122,9 +123,14 @@ export const applyPullPlan: ApplyPullPlan = async (
   for (const { path } of downloaded)
     changes.push({ path, action: scannedPaths.has(path) ? 'changed' : 'added', source: 'download' })
 
+  const failed = new Set(plan.failed.map(({ path }) => path))
+  const movedAway = movedIntoProtection(deletions, failed)
   const deleteFile = async (deletion: PlannedDeletion) => {
-    const mutation = await applyDeletion(context, deletion).catch(skipRefused)
-    if (!mutation) quarantinePath(plan, deletion.logicalPath)
+    const { logicalPath: path } = deletion
+    // The next run sees it again, with the protected form that has not come.
+    const isEarly = failed.has(otherFormPath(path)) || movedAway.has(path)
+    const mutation = isEarly ? null : await applyDeletion(context, deletion).catch(skipRefused)
+    if (!mutation) quarantinePath(plan, path)
     return mutation
   }
   const areKeys = ({ logicalPath }: PlannedDeletion) => isProtectionManifestPath(logicalPath)

@@ -306,6 +306,36 @@ test('what the disk refuses waits for a later run, and all else is synced', asyn
   expect(b.files()).toHaveLength(9)
 })
 
+test('what another device has protected stays until its protected form has come, and leaves no readable one', async () => {
+  for (const name of ['Diary', 'Plan', 'b', 'c', 'd']) a.write(`/${name}.md`, name)
+  a.write('/Private/Old.md.yorv-lock', 'sealed')
+  await syncBoth()
+  for (const name of ['Diary', 'Plan']) a.remove(`/${name}.md`)
+  const locked = ['/Diary.md.yorv-lock', '/Private/Plan.md.yorv-lock']
+  for (const path of locked) a.write(path, 'sealed')
+  await a.sync()
+
+  const files = createRootFileAccess(b.vaultDir, undefined, 'owned')
+  const renameNoReplace = async (from: string, to: string) => {
+    if (to.endsWith('.yorv-lock')) throw new Error('ENOSPC')
+    await files.renameNoReplace!(from, to)
+  }
+  const downloadBlob = () => Promise.reject(new TransportError('cut off', 'network'))
+  await b.sync({ transport: { ...cloud.client, downloadBlob } })
+  await b.sync({ fs: wrapWithPathLocks({ ...files, renameNoReplace }) })
+  expect([b.read('/Diary.md'), b.read('/Plan.md')]).toEqual(['Diary', 'Plan'])
+  await b.sync()
+  expect(b.files().filter((path) => !path.startsWith('/.'))).toEqual([
+    locked[0],
+    '/Private/Old.md.yorv-lock',
+    locked[1],
+    '/b.md',
+    '/c.md',
+    '/d.md',
+  ])
+  expect(b.keptFiles()).toEqual([])
+})
+
 test('a note edited here and deleted there lives on once the user keeps it', async () => {
   a.write('/a.md', 'one')
   a.write('/b.md', 'two')
