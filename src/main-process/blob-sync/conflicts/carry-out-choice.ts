@@ -200,9 +200,9 @@ async function commitConflictResolution(
     await assertBindingActive?.(scope)
     if (choice !== 'both') {
       const { changes } = await scope.run(
-        `UPDATE sync_state SET local_version = local_version + 1, local_hash = ?, sync_status = 'pending_upload'
+        `UPDATE sync_state SET local_version = local_version + 1, sync_status = 'pending_upload'
          WHERE file_path = ? AND vault_id = ?`,
-        [selectedHash, record.originalPath, record.remoteVaultId],
+        [record.originalPath, record.remoteVaultId],
       )
       if (changes !== 1) throw new Error('The original sync identity changed.')
       const { originalPath, conflictCopyPath } = record

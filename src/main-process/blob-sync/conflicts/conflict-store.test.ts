@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { createCallbackDb, getTransactionScope, openIndexDatabase } from '../../database/index.ts'
 import { createRootFileAccess } from '../../vault/files/index.ts'
-import { contentHash, getSyncStateRow, upsertSyncStateRow } from '../ground/index.ts'
+import { getSyncStateRow, upsertSyncStateRow } from '../ground/index.ts'
 import { conflictCopyName } from './conflict-copy-name.ts'
 import { conflictStore } from './index.ts'
 import type { ConflictVersions } from '#shared/sync/service/index.ts'
@@ -83,8 +83,8 @@ test.each(STEPS)('a choice that a crash cut off after %s is carried out by the n
   expect(await list()).toEqual([])
   expect(notes()).toEqual({ [ORIGINAL]: 'theirs' })
   expect(leftovers()).toEqual([])
-  const local_hash = contentHash(Buffer.from('theirs'))
-  expect(await row()).toMatchObject({ local_version: 4, local_hash, sync_status: 'pending_upload' })
+  // The hash stays the one of the cloud's version, so that the choice is sent.
+  expect(await row()).toMatchObject({ local_version: 4, local_hash: 'hash', sync_status: 'pending_upload' })
 })
 
 test('a note that was edited after the choice stays, and the user chooses again', async () => {

@@ -83,7 +83,8 @@ export async function settleConflict(
   })
   if (copy.isNew) log.localFileChanges.push({ path: copy.path, action: 'added', source: 'conflict_copy' })
   if (keepsLocal) {
-    const row = rowOf(context, file, local.hash, 'pending_upload')
+    // The cloud's content, so that the file counts as edited until it is sent.
+    const row = rowOf(context, file, contentHash(remote.content), 'pending_upload')
     await orRequireRecovery(LOCAL_NOT_COMMITTED, () => upsertSyncStateRow(context.db, row))
   } else if (!(await publishRemote(context, file, log))) return false
 

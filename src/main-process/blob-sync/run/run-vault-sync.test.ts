@@ -336,6 +336,22 @@ test('what another device has protected stays until its protected form has come,
   expect(b.keptFiles()).toEqual([])
 })
 
+test('a renamed picture that could not be sent stays when another device changes it once more', async () => {
+  for (const name of ['a.png', 'b.md', 'c.md']) a.write(`/${name}`, name)
+  await syncBoth()
+  a.write('/a.png', 'theirs')
+  await a.sync()
+  b.rename('/a.png', '/new.png')
+  const cutOff = () => Promise.reject(new TransportError('cut off', 'network'))
+  await expect(b.sync({ transport: { ...cloud.client, listManifest: cutOff } })).rejects.toThrow('cut off')
+  b.write('/new.png', 'mine')
+  await b.sync({ transport: { ...cloud.client, uploadBlob: cutOff } })
+  a.write('/a.png', 'theirs again')
+  await syncBoth(2)
+  const texts = b.files().map(b.read)
+  expect(texts.toSorted()).toEqual(['b.md', 'c.md', 'mine', 'theirs', 'theirs again'])
+})
+
 test('a note edited here and deleted there lives on once the user keeps it', async () => {
   a.write('/a.md', 'one')
   a.write('/b.md', 'two')
