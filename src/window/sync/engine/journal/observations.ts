@@ -35,7 +35,7 @@ export interface ObservedItem {
   blocked: boolean
   /**
    * Whether the item has a conflict that nobody is settling. Until it is settled, only a new path of its file is
-   * captured.
+   * captured, and that it was protected.
    */
   isInConflict: boolean
 }
@@ -176,8 +176,7 @@ export async function captureObservation(
     assertJournal(state.files + itemIds.length - known.length <= limit, 'observation-item-limit')
     const blocked = new Set(state.intents.map(({ item_id }) => item_id))
     const conflicts = conflictsIn(state)
-    const isFree = ({ itemId, source }: StagedEntry) =>
-      !blocked.has(itemId) || (conflicts.has(itemId) && source !== 'delete')
+    const isFree = ({ itemId }: StagedEntry) => !blocked.has(itemId) || conflicts.has(itemId)
     assertJournal(entries.every(isFree), 'observation-recovery-active')
 
     if (stage) {

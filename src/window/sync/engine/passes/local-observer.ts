@@ -1,5 +1,11 @@
 import type { FileApi } from '#shared/files/index.ts'
-import { isProtectionManifestPath, pathBaseName, pathDirName, pathIdentityKey } from '#shared/paths/index.ts'
+import {
+  isProtectionManifestPath,
+  otherFormPath,
+  pathBaseName,
+  pathDirName,
+  pathIdentityKey,
+} from '#shared/paths/index.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
 import {
   FoundationObservationError,
@@ -105,9 +111,9 @@ export class LocalObserver {
     const unclaimed = [...scan.listedFiles.values()].filter(
       ({ key }) => !scan.known.has(key) && !scan.reserved.has(key),
     )
-    const deleted = new Set([...vanished, ...displaced])
     const missing = this.#findMissing(scan)
-    const gone = [...deleted, ...missing]
+    const deleted = new Set([...vanished, ...displaced, ...this.#findProtected(scan, missing)])
+    const gone = [...new Set([...deleted, ...missing])]
     const moved = gone.length > 0 ? await this.#findMoved(scan, gone, unclaimed) : new Map<string, KnownFile>()
     const areLost = deleted.size > 0 || missing.some((file) => this.#isAwaited(scan, file))
     if (areLost && unclaimed.some((file) => this.#isSettling(scan, file))) {
@@ -272,6 +278,14 @@ export class LocalObserver {
         this.#isAwaited(scan, file) || (!blocked && ['link', 'disk-away'].includes(skipReason(key) ?? ''))
       return isInConflict || isElsewhere ? file : []
     })
+  }
+
+  /** Returns the notes with a conflict that were protected. Their words must not stay readable until the user decides. */
+  #findProtected({ listedFiles }: Scan, missing: readonly KnownFile[]): KnownFile[] {
+    const inConflict = missing.filter(({ item }) => item.isInConflict)
+    if (inConflict.length === 0) return []
+    const names = new Set(Array.from(listedFiles.keys(), pathBaseName))
+    return inConflict.filter(({ path }) => names.has(pathBaseName(pathIdentityKey(otherFormPath(path)))))
   }
 
   /**

@@ -699,6 +699,35 @@ test('the index forgets a note that another device moves into a protected folder
   await Promise.all([a.runtime.close(), b.runtime.close()])
 })
 
+test.each([
+  ['on this device', 'b', 'Tea.md.yorv-lock', 'Tea is green.', '… black.'],
+  ['on this device', 'b', 'Secret/Tea.md.yorv-lock', 'Tea is white.', '… black.'],
+  ['on the other device', 'a', 'Tea.md.yorv-lock', 'Tea is white.', '… white.'],
+])(
+  'a note with a conflict that is protected %s leaves only the words readable that it lacks (device %s, as %s)',
+  async (_, protector, locked, first, words) => {
+    const session = await newSession(service)
+    const a = await connect(session, { 'Tea.md': 'Tea is green.' }, newVault('Notes'))
+    await a.sync()
+    const b = await connect(session, { 'Tea.md': first }, { kind: 'existing', scope: a.entry.binding.scope })
+    if (first === 'Tea is green.') await b.sync()
+    write(a.folder, { 'Tea.md': 'Tea is black.' })
+    write(b.folder, { 'Tea.md': 'Tea is white.' })
+    await a.sync()
+    expect((await b.sync()).journal.conflicts).toBe(1)
+
+    const { folder } = protector === 'a' ? a : b
+    const sealed = Buffer.alloc('Tea is white.'.length + 28, 'x')
+    write(folder, { [locked]: Buffer.from(encodeLockFile({ kind: 'file' }, sealed)).toString() })
+    unlinkSync(join(folder, 'Tea.md'))
+    for (const device of [a, b, a]) expect((await device.sync()).state).toBe('caught_up')
+    const { [locked]: _text, ...readable } = read(b.folder)
+    expect(Object.values(readable)).toEqual([words])
+    expect(read(a.folder)).toEqual(read(b.folder))
+    await Promise.all([a.runtime.close(), b.runtime.close()])
+  },
+)
+
 test('the keys of a deleted folder stay on other devices until its locked notes are gone', async () => {
   const session = await newSession(service)
   const a = await connect(session, protectedFiles('Private', 'Plan', 'key', '2026-01-01'), newVault('Protected'))
