@@ -1,3 +1,5 @@
+import { readdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { FileApi } from '#shared/files/index.ts'
 import { RECOVERY_FOLDER_PATTERN } from '#shared/sync/binding/index.ts'
 
@@ -37,4 +39,17 @@ export async function removeRecoveryFolder(files: FileApi, path: string) {
     await files.removeEmptyDirectory!(folder)
   }
   return { removed, folderRemoved: true }
+}
+
+/**
+ * Removes what a connection that has ended had displaced, since its notes may be protected later. Where sync was cut off, a
+ * new file still lies beside the old one, which may be nowhere else.
+ */
+export async function removeDisplaced(vault: string, bindingId: string): Promise<void> {
+  const root = join(vault, '.yorv/sync-foundation', bindingId)
+  const names = await readdir(root, { recursive: true })
+  const folderOf = (name: string) => name.split('/', 2).join('/')
+  const unfinished = new Set(names.filter((name) => /\/(incoming$|staged\/)/.test(name)).map(folderOf))
+  for (const folder of new Set(names.map(folderOf)))
+    if (folder.includes('/') && !unfinished.has(folder)) await rm(join(root, folder), { recursive: true })
 }

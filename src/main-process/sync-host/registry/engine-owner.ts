@@ -1,4 +1,5 @@
 import { openJournalConnection } from '#shared/database/index.ts'
+import { errorCode } from '#shared/result.ts'
 import {
   FoundationBindingError,
   guardJournalCommand,
@@ -12,6 +13,7 @@ import {
   type SyncRoot,
 } from '#shared/sync/binding/index.ts'
 import { inspectSyncRoot, PathLockCoordinator, type LockHandle } from '../../vault/files/index.ts'
+import { removeDisplaced } from '../files/recovery-folder.ts'
 import type { JournalJobs } from '../journals/journal-host.ts'
 import { BindingRegistryStore } from './binding-registry-store.ts'
 
@@ -62,6 +64,14 @@ export async function openEngineOwner(journals: JournalJobs) {
     }
   }
 
+  async function retire(bindingId: string): Promise<void> {
+    const entry = await store.find(bindingId)
+    await store.retire(bindingId)
+    await removeDisplaced(entry!.root.canonicalPath, bindingId).catch((error: unknown) => {
+      if (errorCode(error) !== 'ENOENT') console.warn('[foundation] Displaced files stay in the vault:', error)
+    })
+  }
+
   return {
     /** Admits the other engine to a folder, unless it is bound here. */
     async acquireLegacy(path: string): Promise<LockHandle> {
@@ -100,7 +110,7 @@ export async function openEngineOwner(journals: JournalJobs) {
           list: () => run(() => store.list()),
           find: (bindingId: string) => run(() => store.find(bindingId)),
           markReady: (bindingId: string) => run(() => store.markReady(bindingId)),
-          retire: (bindingId: string) => run(() => store.retire(bindingId)),
+          retire: (bindingId: string) => run(() => retire(bindingId)),
           allocate: (binding: SyncBinding, root: SyncRoot) =>
             run(async () => allocate(validateBinding(binding), validateSyncRoot(root), open.signal)),
         },

@@ -1,5 +1,5 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createLockedFileApi, inspectSyncRoot } from '#main/vault/files/index.ts'
 import {
@@ -201,6 +201,25 @@ test('a recovery folder is removed with what sync has put there, and with nothin
   const copy = join(vault, `Copy/.yorv/sync-foundation/${id(1)}/intents/${id(4)}`)
   mkdirSync(copy, { recursive: true })
   await expect(fs.removeRecoveryFolder!(copy)).rejects.toThrow('file_native_operation_failed')
+})
+
+test('what sync has displaced goes when its connection ends, unless sync was cut off there', async () => {
+  const { catalogue } = await platform.openRegistry()
+  await catalogue.allocate(bindingOf(1), await inspectSyncRoot(vault))
+  const root = join(vault, '.yorv/sync-foundation')
+  const [own, other] = [id(1), id(2)]
+  const unfinished = [`${own}/intents/${id(4)}/before`, `${own}/resolutions/${id(6)}/before/0`]
+  const needed = [...unfinished, `${other}/intents/${id(3)}/before`]
+  const staged = [`${own}/intents/${id(4)}/incoming`, `${own}/resolutions/${id(6)}/staged/1`]
+  const finished = [`${own}/intents/${id(3)}/before`, `${own}/resolutions/${id(5)}/before/0`]
+  for (const name of [...needed, ...staged, ...finished]) {
+    mkdirSync(dirname(join(root, name)), { recursive: true })
+    writeFileSync(join(root, name), 'private')
+  }
+  mkdirSync(join(root, own, `resolutions/${id(5)}/staged`))
+  await catalogue.retire(own)
+  const left = readdirSync(root, { recursive: true, encoding: 'utf8' }).filter((name) => /before/.test(name))
+  expect(left.filter((name) => statSync(join(root, name)).isFile()).toSorted()).toEqual(needed.toSorted())
 })
 
 test('while sync has the folder to itself, saves wait, and so do its own other reads', async () => {
