@@ -57,6 +57,18 @@ test.each(firstOpenings)(
   },
 )
 
+test('the end of a bracket, quotation or emphasis whose beginning was typed before the note was there stands in it once', async () => {
+  yorv = await Driver.start({ notes })
+  await yorv.openNote('Plan', 'heron')
+  await yorv.whileStalled(async () => {
+    await yorv.row('Luggage').click()
+    await yorv.type('(see "a *box of [[Old')
+  }, READING)
+  await yorv.untilWritingIn('old things')
+  await yorv.type(' boots]] and* coats" here) too')
+  await yorv.untilSaved('Luggage.md', '# Luggage\n(see "a *box of [[Old boots]] and* coats" here) too\nold things\n')
+})
+
 test('the first key in a note is a command of Vim, also if its keys take long to load', async () => {
   yorv = await Driver.start({ notes, settings: { 'editor.vimMode': true } })
   await yorv.page.context().route(/vim-layer-.*\.js/, (route) => void setTimeout(() => void route.fallback(), 1000))
