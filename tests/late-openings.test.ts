@@ -71,7 +71,7 @@ test('what is typed for the name of a new note stays out of the note that was st
   await yorv.whileStalled(async () => {
     await yorv.press('Control+w', 'Control+n')
     await yorv.type('Boats\nkayak')
-    await yorv.page.getByRole('textbox', { name: 'Name' }).waitFor()
+    await yorv.page.locator('.note-head', { hasText: 'Boats' }).waitFor()
   }, 'runtime:notes:read')
   await yorv.untilSaved('Boats.md', 'kayak')
   expect(await yorv.read('Plan.md')).toBe(notes['Plan.md'])

@@ -200,6 +200,33 @@ test('after a click on the name above a note, the color mode or the way to split
   await yorv.untilSaved('Road.md', '# Plan\n\nold new heron!!')
 })
 
+test.each(['is still being given', 'has just been given'])(
+  'a new note takes another name at once, also if its first one %s',
+  async (state) => {
+    yorv = await Driver.start({ notes: {} })
+    const goOn = async () => {
+      await yorv.type('er')
+      await yorv.press('Enter')
+      await yorv.type(' far out')
+    }
+    await yorv.press('Control+n')
+    await yorv.page.locator('[aria-label="Name"]:focus').waitFor()
+    await yorv.type('Harbour')
+    await yorv.whileStalled(async () => {
+      await yorv.press('Enter')
+      await yorv.type('boats')
+      await yorv.page.locator('.note-head .running-head').dblclick()
+      await yorv.type('Pi')
+      if (state === 'is still being given') await goOn()
+    })
+    if (state === 'has just been given') {
+      await yorv.row('Harbour').waitFor()
+      await goOn()
+    }
+    await yorv.untilSaved('Pier.md', 'boats far out')
+  },
+)
+
 test('Escape leads from the name of a new note, and from what a click has opened, back to the text', async () => {
   yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n' } })
   const press = (name: string | RegExp) => yorv.page.getByRole('button', { name }).first().click()
