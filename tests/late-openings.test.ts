@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { afterEach, expect, test } from 'vitest'
+import { SAVE_EVENT } from '../src/shared/channels/protocol.ts'
 import { localDateKey } from '../src/shared/paths/date-keys.ts'
 import { Driver } from './driver.ts'
 
@@ -63,6 +64,32 @@ test('a new note gets its name, also if the user leaves the notes before it is t
   await yorv.type(' and oars')
   await yorv.untilSaved('Boats.md', 'kayak and oars')
 })
+
+test.each(['runtime:notes:read', 'runtime:fs:exists'])(
+  'the window closes right after notes were begun, which have their names and words by then, also if %s takes long',
+  async (channel) => {
+    yorv = await Driver.start({ notes })
+    const { page } = yorv
+    await yorv.openNote('Plan', 'heron')
+    await yorv.whileStalled(async () => {
+      await yorv.press('Control+n')
+      await page.locator('[aria-label="Name"]:focus').waitFor()
+      await yorv.type('Boats\n[[Kayaks]]')
+      await yorv.press('Alt+Enter')
+      await yorv.type('red')
+      const isClosing = page.evaluate(
+        (event) => new Promise((resolve) => addEventListener(event, () => resolve(true), { once: true })),
+        SAVE_EVENT,
+      )
+      await page.getByRole('button', { name: 'Close', exact: true }).last().click()
+      await isClosing
+    }, channel)
+    await yorv.ended()
+    const files = (await readdir(yorv.vault)).filter((name) => name.endsWith('.md')).toSorted()
+    expect(files).toEqual(['Boats.md', 'Diary.md', 'Kayaks.md', 'Plan.md'])
+    expect([await yorv.read('Boats.md'), await yorv.read('Kayaks.md')]).toEqual(['[[Kayaks]]', 'red'])
+  },
+)
 
 test('what is typed for the name of a new note stays out of the note that was still being read', async () => {
   yorv = await Driver.start({ notes })

@@ -43,14 +43,18 @@ export const tryLater = <Result>(attempt: () => Promise<Result>, delay: number):
     addEventListener(SAVE_EVENT, leave, { capture: true })
   })
 
-/** Waits for the work, but only until the page is about to close: what waits for it has to be kept elsewhere then. */
-export const whileStaying = <Result>(work: Promise<Result>): Promise<Result | undefined> =>
+/**
+ * Waits for work that is tried again and again, but once the page is about to close only for the attempt that runs then:
+ * what waits for it has to be kept elsewhere if that fails.
+ */
+export const whileStaying = <Result>(work: Promise<Result>, attempt: () => Promise<Result>): Promise<Result> =>
   new Promise((resolve, reject) => {
     const leave = (event: Event) => {
-      if ((event as CustomEvent<SaveRequest>).detail.path === undefined) resolve(undefined)
+      if ((event as CustomEvent<SaveRequest>).detail.path === undefined) resolve(attempt())
     }
-    addEventListener(SAVE_EVENT, leave, { capture: true })
-    const stop = () => removeEventListener(SAVE_EVENT, leave, { capture: true })
+    // Doesn't capture the event, so that `tryLater` has begun the last attempt.
+    addEventListener(SAVE_EVENT, leave)
+    const stop = () => removeEventListener(SAVE_EVENT, leave)
     work.finally(stop).then(resolve, reject)
   })
 

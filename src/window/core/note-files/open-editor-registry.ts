@@ -50,10 +50,11 @@ function matcher(filter: EditorFilter | undefined): (path: string) => boolean {
 export function createOpenEditorRegistry() {
   /** Each editor, and whether it was last told to pause. */
   const editors = new Map<OpenEditorEntry, boolean>()
-  const pauses = new Set<{ concerns: (path: string) => boolean }>()
+  /** The paths that the running operation concerns. */
+  let paused: ((path: string) => boolean) | null = null
   const inTurn = createSerialQueue()
 
-  const isPaused = (path: string) => [...pauses].some(({ concerns }) => concerns(path))
+  const isPaused = (path: string) => paused?.(path) ?? false
 
   /** Tells every editor whether it is paused now. An editor calls this after its path has changed. */
   function refresh(): void {
@@ -63,16 +64,6 @@ export function createOpenEditorRegistry() {
       if (isNow === told) continue
       editors.set(editor, isNow)
       editor.pause(isNow)
-    }
-  }
-
-  /** Pauses the matching editors until the returned function is called. */
-  function pause(filter?: EditorFilter): () => void {
-    const held = { concerns: matcher(filter) }
-    pauses.add(held)
-    refresh()
-    return () => {
-      if (pauses.delete(held)) refresh()
     }
   }
 
@@ -96,12 +87,14 @@ export function createOpenEditorRegistry() {
     filter?: EditorFilter,
     save: () => Promise<void> = () => flush(filter),
   ): Promise<Result> {
-    const resume = pause(filter)
+    paused = matcher(filter)
+    refresh()
     try {
       await save()
       return await operation()
     } finally {
-      resume()
+      paused = null
+      refresh()
     }
   }
 
@@ -137,7 +130,6 @@ export function createOpenEditorRegistry() {
     openPaths: (): Set<string> =>
       new Set(Array.from(editors.keys(), ({ path }) => path()).filter((path) => path !== null)),
     isPaused,
-    pause,
     flush,
     refresh,
     /** Called before the page closes. */
@@ -162,10 +154,8 @@ export function createOpenEditorRegistry() {
       moveKnownFiles(moves)
       const oldPathOf = pathAfterMoves(moves.map(({ from, to }) => ({ from: to, to: from })).toReversed())
       // Files that were paused under their old path stay paused until the operation ends.
-      for (const held of pauses) {
-        const { concerns } = held
-        held.concerns = (path) => concerns(path) || concerns(oldPathOf(path))
-      }
+      const concerns = paused
+      if (concerns) paused = (path) => concerns(path) || concerns(oldPathOf(path))
       for (const editor of editors.keys()) for (const { from, to } of moves) editor.rename(from, to)
       refresh()
     },

@@ -358,8 +358,9 @@ function createNotesController(options: NotesControllerOptions) {
       show: () => void,
     ): Promise<Made> {
       const shown = activeTabIdOf(state(), focusedPaneOf(state()))
-      const making = makePatiently(path, make)
-      showWhileComing(path, whileStaying(making.then(madePath)))
+      let attempt: Promise<Made>
+      const making = makePatiently(path, () => (attempt = make()))
+      showWhileComing(path, whileStaying(making, () => attempt).then(madePath))
       show()
       const made = await making
       const real = madePath(made)

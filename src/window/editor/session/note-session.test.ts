@@ -350,12 +350,12 @@ test('a copy holds only what was touched, also behind a save', async () => {
 
 test('a file that becomes read-only takes no more keys, until it can be written again', async () => {
   const { session, disk, viewer } = openNote()
-  const pause = vi.spyOn(viewer, 'pause')
+  const followAccess = vi.spyOn(viewer, 'followAccess')
   const states = [session.isWritable]
   for (const isWriteProtected of [true, false]) {
     Object.assign(disk, { text: `protected: ${isWriteProtected}`, isOwn: false, isWriteProtected })
     await session.fileChanged()
     states.push(session.isWritable)
   }
-  expect([states, pause.mock.calls.length]).toEqual([[true, false, true], 2])
+  expect([states, followAccess.mock.calls.length]).toEqual([[true, false, true], 2])
 })

@@ -21,7 +21,7 @@ const kinds: Record<string, () => Promise<Words>> = {
   async 'a note'() {
     const ports = { ...fake.ports, saveDelay: () => 1000, onReleased: () => {} }
     const file = new NoteSession(path, (await fake.ports.read(path, ''))!, ports)
-    file.viewers.add({ cursor: () => undefined, follow: () => {}, pause: () => {} })
+    file.viewers.add({ cursor: () => undefined, follow: () => {}, followAccess: () => {} })
     const end = () => file.text.length
     return {
       file,
