@@ -1,6 +1,9 @@
 import type { EditorState } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { shellController } from '#core/platform/shell-controller.ts'
+import { holdKeysWhile } from '#core/focus/typed-ahead.ts'
+import { openLater } from '#core/notes/open-later.ts'
+import { vaultTree } from '#core/workspace/index.ts'
 import { linkResolver, type LinkPlace } from './link-resolver.ts'
 import { consume, elementUnder, isByKey, isModClick, positionUnder } from './pointer.ts'
 import { wikilinkAt, wikilinkTargetAt } from './wikilink-target.ts'
@@ -28,17 +31,25 @@ function followedTarget(event: MouseEvent, view: EditorView, rawMode: boolean): 
   return link.dataset.wikilinkTarget ?? null
 }
 
-/** Opens the note that a link names, or creates it. */
+/** Opens the note that a link names, or creates it. Right after a start, that is known only once the vault is listed. */
 export function followWikilink(
   view: EditorView,
   target: string,
-  { open, create }: Pick<WikilinkOptions, 'open' | 'create'>,
+  links: Pick<WikilinkOptions, 'open' | 'create'>,
   newTab = false,
 ): void {
   const place = view.state.facet(linkResolver)(target)
-  if (place) open(place, newTab)
-  // If the target is still unknown, no note is created, since it may exist.
-  else if (place === null) create?.(target)
+  if (place) links.open(place, newTab)
+  else if (place === null) links.create?.(target)
+  else if (!vaultTree.getState().isComplete) {
+    const follow = openLater(() => followWikilink(view, target, links, newTab))
+    const isListed = new Promise<void>((resolve) => {
+      const stop = vaultTree.subscribe(({ isComplete }) => {
+        if (isComplete) resolve(stop())
+      })
+    })
+    holdKeysWhile(isListed.then(follow))
+  }
 }
 
 export function wikilinkClickHandler({ rawMode = false, ...links }: WikilinkOptions) {
