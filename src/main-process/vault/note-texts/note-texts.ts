@@ -9,7 +9,7 @@ import {
   type NoteText,
   type NoteWriteAnswer,
 } from '#shared/notes/index.ts'
-import { forwardSlashPath, LOCKED_FILE_MESSAGE } from '#shared/paths/index.ts'
+import { forwardSlashPath, LOCKED_FILE_MESSAGE, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
 import { errorWithCode } from '#shared/result.ts'
 import {
   assertDiskThere,
@@ -216,7 +216,12 @@ export function writeNoteText(
   const lockedCopy = keepsOther ? latestCopyOf(path) : undefined
   return withLockedFileAccess(lockedCopy ? [path, lockedCopy] : [path], async () => {
     check?.()
-    if (fileVersion(path) !== expected) return { current: await readInsteadHeld(path, expected) }
+    if (fileVersion(path) !== expected) {
+      const current = await readInsteadHeld(path, expected)
+      // Somebody else has protected the note. Written again, its words could be read without the password.
+      if (!current && fileVersion(path + LOCKED_FILE_SUFFIX)) throw errorWithCode(NOTE_LOCKED, LOCKED_FILE_MESSAGE)
+      return { current }
+    }
     if (expected === null) return createHeld(path, text)
     let copy: string | undefined
     const written = await unlessChanged(path, expected, async () => {
