@@ -24,12 +24,12 @@ async function undoChange(
   const { expected } = mutation
   const isStaged = staging !== null && (await fs.exists(staging))
   const isSetAside = preimage !== null && (await fs.exists(preimage))
-  const isClaimed = stageClaimedAt !== undefined
   const now = await readFileState(fs, target)
 
   // A write moves its staging file, and a deletion the old one. Without that, all at the path is the user's.
-  const isUntouched = !isSetAside && (mutation.kind === 'delete' ? now.exists : isStaged || !isClaimed)
-  if (isUntouched || sameFileState(now, expected)) return isClaimed || !isStaged
+  const isUntouched =
+    !isSetAside && (mutation.kind === 'delete' ? now.exists : isStaged || stageClaimedAt === undefined)
+  if (isUntouched || sameFileState(now, expected)) return true
 
   const restore = async () => {
     await moveFile(fs, preimage!, target, 'selective_recovery_restore_publication_unavailable')

@@ -116,13 +116,12 @@ export function createSelectiveRecoveryJournal({
 
   /** Removes what the change has set aside, when it is what the change has left there. */
   async function retire(operation: RecoveryOperation, reason: RetirementReason): Promise<void> {
-    const { mutation, stageClaimedAt } = operation
+    const { mutation } = operation
     const { preimage, postimage, staging, renaming } = filesOf(fs, operation)
     const desired = desiredPostimageState(mutation)
     const artifacts = [
       { path: preimage, holds: mutation.kind === 'rename' ? null : mutation.expected },
       { path: postimage, holds: desired },
-      { path: stageClaimedAt === undefined ? null : staging, holds: desired },
       { path: renaming, holds: null },
     ]
     await withCode('selective_recovery_retirement_failed', async () => {
@@ -132,6 +131,8 @@ export function createSelectiveRecoveryJournal({
           refuse('selective_recovery_artifact_ownership_mismatch')
         await discard(path, operation, reason)
       }
+      // No other change uses its name, so it is this one's, even if the program ended before it was complete.
+      if (staging && (await fs.exists(staging))) await fs.deleteFile(staging)
       const at = Date.now()
       await persistOperation(operation, { phase: 'retired', updatedAt: at, retirement: { reason, at } })
     })
@@ -199,9 +200,7 @@ export function createSelectiveRecoveryJournal({
   /** Leaves nothing of a change that was not made, or not to its end. */
   async function abort(mutation: PullMutation): Promise<void> {
     const operation = requireOperation(mutation)
-    const { staging } = filesOf(fs, operation)
-    const isUnproven = staging && operation.stageClaimedAt === undefined && (await fs.exists(staging))
-    if (operation.phase === 'prepared' && !isUnproven) await retire(operation, 'aborted')
+    if (operation.phase === 'prepared') await retire(operation, 'aborted')
     else if (!(await undo(operation))) refuse('selective_recovery_review_required')
   }
 

@@ -178,9 +178,8 @@ async function stopEverywhere(look: (device: Device, dieAt: number) => Promise<v
 
 test('a pull that ends at any step is finished or undone', async () => {
   await stopEverywhere(async (device, dieAt) => {
-    const outcome = await device.recovery().recover(device.runId)
-    // The user is needed only for a staging file that belongs to no recorded change.
-    if (outcome === 'review_required') await device.recovery().keepWhatIsThere(device.runId)
+    // The user, who has changed nothing, is asked nothing.
+    expect(await device.recovery().recover(device.runId), `step ${dieAt}`).not.toBe('review_required')
     for (const [path, text] of Object.entries(FILES)) {
       const row = await device.row(path)
       const now = device.read(path)
@@ -210,8 +209,6 @@ test('what the user wrote after the end of a pull stays, and so does all that it
     for (const path of kept) texts.add(device.read(path))
     expect(device.files().filter((path) => path.includes('/.') && !path.startsWith('/.yorv/'))).toEqual([])
   })
-  // The files are written side by side, so the added one may always have been recorded before the end.
-  texts.delete('added text')
   expect([...texts].sort()).toEqual(['new text', 'old text'])
 })
 
