@@ -26,8 +26,10 @@ test('a note that another device drags into a protected folder leaves no word of
   await b.until('the protected folder', async () => existsSync(join(b.vault, 'Private/Old.md.yorv-lock')))
   // The rows below move while the folder opens.
   await a.row('Old').waitFor()
+  await b.openNote('Plan', 'zebrafinch')
   await a.row('Plan').dragTo(folderRow(a, 'Private'))
   await b.until('the protected note', async () => existsSync(join(b.vault, 'Private/Plan.md.yorv-lock')))
+  await b.page.locator('.cm-content', { hasText: 'zebrafinch' }).waitFor({ state: 'detached' })
   await b.until('nothing of its words', async () => {
     // As when nobody uses the window for a minute.
     await b.page.evaluate(() => window.appBridge!.tidyIndex!())

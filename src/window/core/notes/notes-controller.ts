@@ -3,7 +3,7 @@ import { NoteModel, type NoteRow } from '#shared/database/index.ts'
 import { waitingText } from '#shared/files/index.ts'
 import type { NoteEdit, NoteWriteAnswer } from '#shared/notes/index.ts'
 import { isKanbanBoardPath } from '#shared/markdown/index.ts'
-import { isAtOrBelow, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
+import { isAtOrBelow, LOCKED_FILE_SUFFIX, pathBaseName } from '#shared/paths/index.ts'
 import { isNativeMobile } from '../platform/platform.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
@@ -195,13 +195,17 @@ function createNotesController(options: NotesControllerOptions) {
     appStore.setState(({ notes }) => ({ notes: removeNotes(notes, paths) }))
   }
 
-  /** Closes what another device or program has protected, also if somebody writes in it: nobody may read it any more. */
-  function closeProtected(): void {
+  /**
+   * Closes what another device or program has protected, also if somebody writes in it: nobody may read it any more. It may
+   * have moved into a protected folder, and then is one of the `added` files.
+   */
+  function closeProtected(added: readonly NoteRecord[] = []): void {
     const { notes, tabs } = state()
     for (const { path } of tabs) {
+      if (path === null || findNote(notes, path)) continue
       const locked = path + LOCKED_FILE_SUFFIX
-      if (path !== null && !findNote(notes, path) && findNote(notes, locked) && !isUnlocked(locked))
-        protectedFilesService.lock(path)
+      const isMoved = () => added.some((note) => pathBaseName(note.path) === pathBaseName(locked))
+      if ((findNote(notes, locked) || isMoved()) && !isUnlocked(locked)) protectedFilesService.lock(path)
     }
   }
 
@@ -403,7 +407,7 @@ function createNotesController(options: NotesControllerOptions) {
     updateContent: (path: string, content: string): void => state().updateNoteContent(path, content),
     mergeNotes(records: NoteRecord[]): void {
       appStore.setState(({ notes }) => ({ notes: appendNotes(notes, records) }))
-      closeProtected()
+      closeProtected(records)
     },
     reconcileNotes: (records: NoteRecord[]): void =>
       appStore.setState(({ notes }) => {
