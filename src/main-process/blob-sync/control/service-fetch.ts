@@ -18,7 +18,7 @@ const WITHOUT_BODY = new Set([204, 205, 304])
  * `fetch` for the sync service. A request may take as long as it likes while something moves; one that stands still
  * would hold its folder for ever. A response that is cut off fails here, as every failure of the network.
  */
-export const serviceFetch: Fetcher = (url, { method, headers, body, signal }) =>
+export const serviceFetch: Fetcher = (url, { method, headers, body, signal, mostBytes = MOST_BYTES }) =>
   new Promise((resolve, reject) => {
     const fail = (error: unknown) => reject(signal?.aborted ? signal.reason : error)
     const options = {
@@ -33,6 +33,10 @@ export const serviceFetch: Fetcher = (url, { method, headers, body, signal }) =>
         ([name, value]) => [name, String(value)] as [string, string],
       )
       const init = { status, headers: new Headers(received) }
+      if (Number(response.headers['content-length'] ?? 0) > mostBytes) {
+        response.destroy()
+        return resolve(new Response(null, init))
+      }
       limitResponse(new Response(Readable.toWeb(response) as ReadableStream), MOST_BYTES)
         .arrayBuffer()
         .then((bytes) => resolve(new Response(WITHOUT_BODY.has(status) ? null : bytes, init)))

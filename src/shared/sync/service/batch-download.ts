@@ -77,11 +77,11 @@ export function parseBatchDownloadResponse(
 /** Downloads many blobs with few requests. */
 export function createBatchDownload(
   isAdvertised: () => boolean,
-  ask: (request: Pick<ServiceRequest, 'body' | 'signal'>) => Promise<Response>,
+  ask: (request: Pick<ServiceRequest, 'body' | 'signal' | 'mostBytes'>) => Promise<Response>,
 ) {
   async function downloadGroup(items: readonly BatchDownloadItem[], signal?: AbortSignal) {
     const body = { protocol: BATCH_DOWNLOAD_PROTOCOL, items }
-    const response = await ask({ body, signal })
+    const response = await ask({ body, signal, mostBytes: MAX_RESPONSE_BYTES })
     if (Number(response.headers.get('content-length') ?? 0) > MAX_RESPONSE_BYTES)
       throw batchDownloadError('declared response size exceeded the bounded protocol limit')
     return parseBatchDownloadResponse(new Uint8Array(await response.arrayBuffer()), items)

@@ -58,7 +58,7 @@ export function createSyncServiceClient(access: ServiceAccess, vaultId: string |
   async function ask(
     method: string,
     path: string,
-    options: Pick<ServiceRequest, 'body' | 'signal' | 'headers'> = {},
+    options: Pick<ServiceRequest, 'body' | 'signal' | 'headers' | 'mostBytes'> = {},
   ): Promise<Response> {
     const token = requireToken(access)
     return requestSyncService(access.fetcher, access.baseUrl + path, { ...options, method, token })

@@ -1,7 +1,12 @@
 import { buildClientHeaders } from './client-identity.ts'
 import { TransportError, transportErrorFromResponse } from './transport-error.ts'
 
-export type Fetcher = (url: string, init: RequestInit) => Promise<Response>
+interface FetcherOptions extends RequestInit {
+  /** A response that declares a longer body may come without it. */
+  mostBytes?: number
+}
+
+export type Fetcher = (url: string, init: FetcherOptions) => Promise<Response>
 
 /** How a client reaches the service, and as whom. The token is asked for at each request. */
 export interface ServiceAccess {
@@ -10,7 +15,7 @@ export interface ServiceAccess {
   getSessionToken(): string | null | undefined
 }
 
-export interface ServiceRequest {
+export interface ServiceRequest extends Pick<FetcherOptions, 'mostBytes'> {
   method: string
   body?: unknown
   token?: string | null
@@ -22,7 +27,7 @@ export interface ServiceRequest {
 export async function requestSyncService(
   fetcher: Fetcher,
   url: string,
-  { method, body, token, signal, headers }: ServiceRequest,
+  { method, body, token, signal, headers, mostBytes }: ServiceRequest,
 ): Promise<Response> {
   const response = await send(fetcher, url, {
     method,
@@ -34,12 +39,13 @@ export async function requestSyncService(
     },
     ...(body !== undefined && { body: JSON.stringify(body) }),
     ...(signal && { signal }),
+    ...(mostBytes && { mostBytes }),
   })
   if (!response.ok) throw await transportErrorFromResponse(response)
   return response
 }
 
-async function send(fetcher: Fetcher, url: string, init: RequestInit): Promise<Response> {
+async function send(fetcher: Fetcher, url: string, init: FetcherOptions): Promise<Response> {
   try {
     return await fetcher(url, init)
   } catch (error) {
