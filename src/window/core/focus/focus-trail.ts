@@ -22,9 +22,10 @@ let isLeft = false
  * Call this when the user's text is closed while they may still be typing: nobody means the note that takes its place.
  */
 export function leaveForGood(): void {
+  // First, since a field that is left may draw at once what takes its place.
+  isLeft = true
   // Nothing has had the focus where there is no page, as in tests of the stores.
   if (trail.length) leaveField()
-  isLeft = true
 }
 
 /** Whether a text that is shown now must not take the focus. */

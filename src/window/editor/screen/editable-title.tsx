@@ -1,6 +1,7 @@
 import { Bookmark, Check, FileX } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
 import { flushSync } from 'react-dom'
+import { isLeftForGood } from '#core/focus/focus-trail.ts'
 import { finishBeforeLeaving } from '#core/lib/finish-before-leaving.ts'
 import { useLasting } from '#core/lib/index.ts'
 import { asRename, notesController } from '#core/notes/index.ts'
@@ -109,9 +110,9 @@ export function EditableTitle(props: EditableTitleProps) {
     })
     if (hadFocus) write()
     requestAnimationFrame(() => {
-      // If the user has clicked elsewhere or is typing already, the focus stays there.
+      // If the user has clicked elsewhere or is typing already, the focus stays there. The note may have gone, too.
       const { activeElement } = document
-      if (!activeElement || activeElement === document.body) write()
+      if ((!activeElement || activeElement === document.body) && !isLeftForGood()) write()
     })
   }
 
