@@ -71,6 +71,8 @@ function selectLines(view: EditorView, forward: boolean): boolean {
     isWithin ? words : first.from,
     isBeforeWords ? (isWithin ? words : last.from) : head,
     goalColumn,
+    undefined,
+    1,
   )
   view.dispatch({ selection: EditorSelection.create([range]), scrollIntoView: true, userEvent: 'select' })
   return true

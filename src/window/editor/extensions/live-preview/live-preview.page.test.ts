@@ -249,6 +249,12 @@ test.each([
   expect(await bench.text()).toBe(left)
 })
 
+test('from the start of a line, Shift+ArrowDown and Shift+End select two of its rows', async () => {
+  await bench.open(`|${'word '.repeat(90)}`, whole())
+  await press('Shift+ArrowDown', 'Shift+End')
+  expect(await bench.text()).toMatch(/^<(?:word ){9,}>word/)
+})
+
 test('a click beside an item puts the cursor into its words, also when it is repeated', async () => {
   await bench.open('a|\n\n- b', whole())
   const line = (await bench.page.locator('.cm-line').last().boundingBox())!
