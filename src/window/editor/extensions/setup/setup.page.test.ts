@@ -268,4 +268,16 @@ describe('typing', () => {
     })
     expect(last).toBe(first)
   })
+
+  test('no listener of a note stays on the page when the next one is shown', async () => {
+    await bench.open('a|', [['/tests/editor-bench/setups.ts', 'wholeEditor']])
+    const session = await bench.page.context().newCDPSession(bench.page)
+    const count = async () => {
+      const { result } = await session.send('Runtime.evaluate', { expression: 'bench.view.scrollDOM' })
+      return (await session.send('DOMDebugger.getEventListeners', { objectId: result.objectId! })).listeners.length
+    }
+    const first = await count()
+    await bench.run(() => window.bench.showAgain(0))
+    expect(await count()).toBe(first)
+  })
 })
