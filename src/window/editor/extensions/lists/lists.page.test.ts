@@ -56,6 +56,8 @@ test.each([
   ['Tab Tab', '- a\n\n|text', '- a\n\n\t|text'],
   ['Tab', '```\na\n|```\nb', '```\na\n   |```\nb'],
   ['Tab', '> ```\n> |a\n> ```', '> ```\n> \t|a\n> ```'],
+  ['Tab', '```py\ndef f():\n    a\n|b\n```', '```py\ndef f():\n    a\n    |b\n```'],
+  ['Tab', '> ```\n> /*\n>  * a\n> |*/\n> \tb\n> ```', '> ```\n> /*\n>  * a\n> \t|*/\n> \tb\n> ```'],
   ['Control+a Tab', 'one|\n- two', '   <one\n   - two>'],
   ['Shift+Enter', '- [ ] a|', '- [ ] a\n      |'],
   ['Home', '  > - some text|', '  > - |some text'],
