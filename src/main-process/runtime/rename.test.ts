@@ -186,6 +186,13 @@ test('cards keep their files after several moves, also on a board that can’t b
   isStuck = false
   await followMovesOnMaps(given)
   expect(vaultFiles()['Out there.brain']).toBe(boardOf(...paths('Last')))
+
+  // As earlier versions stored it.
+  const moves = ['Older', 'Last'].map((folder) => [at(folder), at('New')])
+  const waiting = { moves, done: 2, boards: { [at('Out there.brain.yorv-lock')]: 1 } }
+  await index.storePreference(`movesForBoards:${vault}`, JSON.stringify(waiting))
+  await followMovesOnMaps(given)
+  expect(vaultFiles()['Out there.brain']).toBe(boardOf(...paths('New')))
 })
 
 test('a card that is named after its file gets the new name', async () => {
