@@ -268,12 +268,13 @@ test('notes on a disk that was taken out stay on the other device, and its chang
 })
 
 test('what the disk refuses waits for a later run, and all else is synced', async () => {
-  const names = ['edited', 'deleted', 'named', 'b', 'c', 'd']
+  const names = ['edited', 'deleted', 'named', 'moved', 'b', 'c', 'd']
   for (const name of names) a.write(`/${name}.md`, name)
   await syncBoth()
   a.write('/edited.md', 'edited twice')
   a.remove('/deleted.md')
   a.rename('/named.md', '/renamed.md')
+  a.rename('/moved.md', '/moved by a.md')
   a.write('/folder.md', 'a note here, a folder there')
   a.write('/new.md', 'new')
   b.write('/folder.md/inside.md', 'own')
@@ -281,14 +282,18 @@ test('what the disk refuses waits for a later run, and all else is synced', asyn
   await a.sync()
 
   const files = createRootFileAccess(b.vaultDir, undefined, 'owned')
-  const held = ['edited', 'deleted', 'named'].map((name) => join(b.vaultDir, `${name}.md`))
+  const held = ['edited', 'deleted', 'named', 'moved'].map((name) => join(b.vaultDir, `${name}.md`))
   /** As on a share, while another computer has them open. */
   const renameNoReplace = async (from: string, to: string) => {
     if (held.includes(from)) throw new Error('EBUSY')
     await files.renameNoReplace!(from, to)
   }
-  const { pull } = await b.sync({ fs: wrapWithPathLocks({ ...files, renameNoReplace }) })
-  const waiting = ['/deleted.md', '/edited.md', '/folder.md', '/named.md', '/renamed.md']
+  const { pull } = await b.sync({
+    fs: wrapWithPathLocks({ ...files, renameNoReplace }),
+    onPhase: (phase) => phase === 'scan-local-before-push' && b.rename('/moved.md', '/moved by b.md'),
+  })
+  const renamed = ['/moved by a.md', '/moved.md', '/named.md', '/renamed.md']
+  const waiting = ['/deleted.md', '/edited.md', '/folder.md', ...renamed]
   expect(pull.failed.map(({ path }) => path).sort()).toEqual(waiting)
   expect(['edited', 'deleted', 'named', 'new'].map((name) => b.read(`/${name}.md`))).toEqual([
     'edited',
@@ -303,7 +308,7 @@ test('what the disk refuses waits for a later run, and all else is synced', asyn
   await syncBoth(2)
   expect(b.files()).toEqual(a.files())
   expect(b.files().map(b.read)).toEqual(a.files().map(a.read))
-  expect(b.files()).toHaveLength(9)
+  expect(b.files()).toHaveLength(10)
 })
 
 test('what another device has protected stays until its protected form has come, and leaves no readable one', async () => {
