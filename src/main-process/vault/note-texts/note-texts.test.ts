@@ -7,6 +7,7 @@ import {
   openSync,
   readdirSync,
   readFileSync,
+  renameSync,
   statSync,
   writeFileSync,
   writeSync,
@@ -323,6 +324,18 @@ test('a protected note stays one', async () => {
   sessions.rememberProtectedRootKey(opened.rootPath, opened.dek)
   expect(await rewriteNote(locked, addX)).toBe('secret\nx\n')
   expect([(await readNoteText(locked))?.text, (await text(locked)).includes('secret')]).toEqual(['secret\nx\n', false])
+})
+
+test('a note that another program protects while it is saved is not written again in readable form', async () => {
+  await writeFile(note, 'secret\n')
+  const { version: expected } = (await readNoteText(note))!
+  flushing.meanwhile = () => existsSync(note) && renameSync(note, `${note}.yorv-lock`)
+  try {
+    await expect(writeNoteText(note, 'secret, too\n', { expected })).rejects.toThrow('This file is locked')
+  } finally {
+    flushing.meanwhile = () => {}
+  }
+  expect(await readdir(vault)).toEqual(['a.md.yorv-lock'])
 })
 
 test.each(['Work/a.md', 'Work'])(
