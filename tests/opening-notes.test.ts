@@ -11,6 +11,8 @@ beforeAll(async () => {
       'Beta.md': lines('second'),
       'Budget.md': `${lines('costs')}## Lamps\n\n${lines('oil')}`,
       'Gamma.md': 'third\n',
+      'Crane.md': 'grey\n',
+      'Swan.md': 'white\n',
       'Work/Plan.md': 'planned\n',
       'Links.md':
         'see [[Budget#Lamps]], [[Work/Plan]], [[Gone]]\n\n| a | b |\n| - | - |\n| [[Gone]] | [[Budget#Lamps]] |\n',
@@ -105,6 +107,19 @@ test('preview mode says why nothing is written, and a new note leaves it', async
   await yorv.press('Control+n')
   await yorv.type('Idea\nwords')
   await yorv.untilSaved('Idea.md', 'words')
+})
+
+test('after a hundred notes in one tab, a new name is for the note that is shown', async () => {
+  const rows = await Promise.all(['Swan', 'Crane'].map((name) => yorv.row(name).elementHandle()))
+  await yorv.page.evaluate((both) => {
+    for (let visits = 0; visits < 50; visits++) for (const row of both) (row as HTMLElement).click()
+  }, rows)
+  await yorv.untilWritingIn('grey')
+  await yorv.openNote('Swan', 'white')
+  await yorv.page.locator('.note-head .running-head').dblclick()
+  await yorv.type('Goose')
+  await yorv.press('Enter')
+  await yorv.untilSaved('Goose.md', 'white\n')
 })
 
 test('with two panes the tree marks the note of the one in use', async () => {
