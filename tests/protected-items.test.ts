@@ -53,6 +53,28 @@ test('what is typed after a note was protected or locked reaches no other note',
   expect(await yorv.read('Diary.md')).toBe('dear!')
 })
 
+test('whoever comes back to a protected note, also after a restart, goes on writing where they were', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': 'old', 'Diary.md': '# Diary\n\nfirst\nlast' } })
+  const unlock = async () => {
+    await yorv.row('Diary').click()
+    await yorv.type(password)
+    await yorv.press('Enter')
+    await yorv.untilWritingIn('last')
+  }
+  await yorv.protect(yorv.row('Diary'))
+  await unlock()
+  await yorv.press('Control+End')
+  await yorv.type(' of')
+  await yorv.openNote('Plan', 'old')
+  await yorv.openNote('Diary', 'last')
+  await yorv.type(' all')
+  await yorv.quit()
+  await yorv.launch()
+  await unlock()
+  await yorv.type(' days')
+  await yorv.page.locator('.cm-line', { hasText: 'last of all days' }).waitFor()
+})
+
 test('what has lost its password is not asked for one, even if the tree still shows it as locked', async () => {
   yorv = await Driver.start({ notes: { 'Secret/Zoo.md': 'apes' } })
   const { page } = yorv

@@ -93,8 +93,8 @@ export function createState(tabId: string, path: string, text: string, extension
 
 /** The tab has left the note, and goes on like this when it shows the text again. */
 export function goOnIn(tabId: string, path: string, state: EditorState, scrollTo: ShownState['scrollTo']): void {
+  keepPlaceAt(tabId, path, state.doc, state.selection.main.head)
   if (isLockedFilePath(path)) return
   const keeper = findTab(appStore.getState(), tabId)?.id ?? CLOSED_TABS
   saveEditorState(keeper, path, { ...(state.toJSON(fields) as object), scrollTo })
-  keepPlaceAt(tabId, path, state.doc, state.selection.main.head)
 }
