@@ -407,7 +407,7 @@ test('what is typed for a note stands in it, also if the user clicks a task or a
   expect(await field.inputValue()).toBe('feed the ibis')
 })
 
-test('what is typed right after a note was chosen in the search stands at the words that were found', async () => {
+test('what is typed right after a note was chosen in the search stands at the words that were found, or where Ctrl+End leads', async () => {
   yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n', 'Sea.md': '# Sea\n\nfoam\n\nwaves and a heron\n' } })
   await yorv.openNote('Alpha', 'first')
   await yorv.press('Control+o')
@@ -415,6 +415,13 @@ test('what is typed right after a note was chosen in the search stands at the wo
   await yorv.press('Enter')
   await yorv.type('Here: ')
   await yorv.untilSaved('Sea.md', '# Sea\n\nfoam\n\nHere: waves and a heron\n')
+  await yorv.openNote('Alpha', 'first')
+  await yorv.whileStalled(async () => {
+    await yorv.row('Sea').click()
+    await yorv.press('Control+End')
+    await yorv.type('gulls')
+  }, 'runtime:notes:read')
+  await yorv.untilSaved('Sea.md', '# Sea\n\nfoam\n\nHere: waves and a heron\ngulls')
   expect(await yorv.read('Alpha.md')).toBe('first\n')
 })
 
