@@ -154,27 +154,3 @@ export function noteExtensions(options: NoteExtensionOptions): Extension[] {
     options.readOnly,
   ]
 }
-
-/** When one of these settings changes, the list has to be built again. */
-export const noteExtensionSettings = [
-  'editor.vimMode',
-  'editor.autoPairBrackets',
-  'editor.showLineNumbers',
-  'editor.useTabs',
-  'editor.tabSize',
-  'editor.rightToLeft',
-  'editor.autoPairMarkdown',
-  'editor.spellcheck',
-  'editor.inlineAutocorrect',
-  'editor.localSuggestionsEnabled',
-  'editor.wikilinkHoverPreview',
-  'editor.foldHeading',
-  'editor.foldIndent',
-  'editor.showIndentGuide',
-  'editor.smartIndentList',
-  'shortcuts.moveLineUp',
-  'shortcuts.moveLineDown',
-  'editor.strictLineBreaks',
-  'editor.showSelectionToolbar',
-  'editor.lineWrapping',
-] as const satisfies readonly SettingKey[]
