@@ -69,6 +69,19 @@ test('the end of a bracket, quotation or emphasis whose beginning was typed befo
   await yorv.untilSaved('Luggage.md', '# Luggage\n(see "a *box of [[Old boots]] and* coats" here) too\nold things\n')
 })
 
+test('what is typed for a note before it is there stands beside a table, and not in it', async () => {
+  const table = '| a |\n| - |\n| b |'
+  yorv = await Driver.start({ notes: { ...notes, 'Costs.md': table } })
+  await yorv.openNote('Plan', 'heron')
+  await yorv.whileStalled(async () => {
+    await yorv.row('Costs').click()
+    await yorv.type('lamps')
+  }, READING)
+  await yorv.untilSaved('Costs.md', `lamps\n${table}`)
+  await yorv.press('Control+z')
+  await yorv.untilSaved('Costs.md', table)
+})
+
 test('the first key in a note is a command of Vim, also if its keys take long to load', async () => {
   yorv = await Driver.start({ notes, settings: { 'editor.vimMode': true } })
   await yorv.page.context().route(/vim-layer-.*\.js/, (route) => void setTimeout(() => void route.fallback(), 1000))
