@@ -15,6 +15,7 @@ import {
   findSilentDisks,
   inspectSyncRoot,
   isSyncRootInPlace,
+  isUnfinished,
   pathLocks,
   resolvePathAliases,
   withLockedFileAccess,
@@ -74,7 +75,7 @@ async function execute(files: FileApi, command: FileCommand): Promise<unknown> {
     case 'stat':
       return wireInfo(await files.stat(command.path))
     case 'list':
-      return (await files.readdir(command.path)).map(wireInfo)
+      return (await files.readdir(command.path)).filter(({ name }) => !isUnfinished(name)).map(wireInfo)
     case 'mkdir':
       return files.mkdir(command.path)
     case 'create':
@@ -210,6 +211,8 @@ export function createFileAccessHost() {
           // The folder is checked before and after this; only several steps, or a wait for a lock, need more.
           const direct = command.kind === 'removeRecovery' ? files : lease.files
           if (access) return access.session.run(direct, () => run(direct, command))
+          // With a lock, a look at a folder would wait for all saves below it, and later ones for the look.
+          if (command.kind === 'list' || command.kind === 'awayDisks') return run(files, command)
           return withLockedFileAccess(pathsOf(command), () => run(files, command), {
             exclusive: isWriting(command),
             signal: lease.open.signal,

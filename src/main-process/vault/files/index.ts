@@ -34,7 +34,7 @@ export {
   takeFolderAsItIs,
 } from './inner-disks.ts'
 export { runOwnedFileWork } from './owned-file-work.ts'
-export { isSave, nameImport, removeInterruptedSaves } from './interrupted-saves.ts'
+export { isSave, isUnfinished, nameImport, removeInterruptedSaves } from './interrupted-saves.ts'
 export { createLocalFileSystem, createLockedFileApi, describeListed, listFolder } from './local-file-system.ts'
 export { encodeLockFile, hasProtectedLockMagic, needsFolderKeys, readLockFile } from './lock-file.ts'
 export { withLockedFileAccess, withoutPathLocks, wrapWithPathLocks } from './locked-access.ts'

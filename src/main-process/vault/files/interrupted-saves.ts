@@ -17,6 +17,9 @@ const OLD = 10 * 60_000
 
 export const isSave = (name: string) => name.startsWith('.') && name.endsWith(SAVE_SUFFIX)
 
+/** Whether a file is still on its way to the name that it will have. */
+export const isUnfinished = (name: string) => isSave(name) || (name.startsWith('.') && name.endsWith(IMPORT_SUFFIX))
+
 const markOf = (name: string) => createHash('sha256').update(stripLockedSuffix(name)).digest('hex').slice(0, 16)
 
 /** Returns a new path for a save. If it replaces a file, its name begins with a mark of this file's name. */
@@ -68,7 +71,7 @@ export function removeInterruptedSaves(folder: string, recursive = false): void 
  */
 export function removeOldSave(path: string): void {
   const name = basename(path)
-  if (!isSave(name) && !(name.startsWith('.') && name.endsWith(IMPORT_SUFFIX))) return
+  if (!isUnfinished(name)) return
   try {
     if (statSync(path).mtimeMs > Date.now() - OLD) return void setTimeout(removeOldSave, OLD, path).unref()
     if (isNoteGone(path)) return

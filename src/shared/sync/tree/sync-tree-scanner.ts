@@ -229,13 +229,17 @@ export class SyncTreeScanner {
     )
   }
 
-  /** The same for a whole listing. Skipped files may grow meanwhile, but not come or go. */
+  /** The same for the names in a whole listing. */
   listingShape({ found, skipped }: TreeListing): string {
-    return this.shape(found, true) + this.shape(skipped, false)
+    return this.shape([...found, ...skipped], false)
   }
 
   async snapshot(fileApi: SnapshotApi): Promise<TreeSnapshot> {
     const entries = await this.list(fileApi)
+    // Otherwise a file could be missing that was moved while the list was made.
+    if (this.shape(await this.list(fileApi), false) !== this.shape(entries, false)) {
+      throw new FoundationObservationError('listing-changed')
+    }
     const directories = entries.filter(({ info }) => info.isDirectory).map(({ path }) => path)
     const files: TreeSnapshot['files'] = []
     let bytes = 0
@@ -251,9 +255,6 @@ export class SyncTreeScanner {
     }
     await Promise.all(Array.from({ length: HASHES_AT_ONCE }, work))
 
-    if (this.shape(await this.list(fileApi), true) !== this.shape(entries, true)) {
-      throw new FoundationObservationError('listing-changed')
-    }
     return { files, directories, bytes, digest: sha256Hex(JSON.stringify({ files, directories })) }
   }
 

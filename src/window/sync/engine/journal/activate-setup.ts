@@ -70,10 +70,12 @@ function checkPreview({ preview }: SetupPlan, heads: ReadonlyMap<string, SyncCha
 }
 
 /**
- * Takes the staged contents of the heads as received snapshots. Files that are the same on both sides are settled at once.
- * CROSS JOIN keeps to the order of the page.
+ * Takes the staged contents of the heads as received snapshots. Files that are the same on both sides are settled at once,
+ * also those that the user has changed since they were compared. CROSS JOIN keeps to the order of the page.
  */
-async function takeStaged(tx: Scope, stage: StageHandle, heads: readonly SyncChange[]): Promise<void> {
+async function takeStaged(tx: Scope, stage: StageHandle, heads: readonly SyncChange[], plan: SetupPlan): Promise<void> {
+  const identical = plan.preview.entries.filter(({ classification }) => classification === 'identical')
+  const identicalIds = JSON.stringify(identical.map(({ remote }) => remote!.itemId))
   const rows = `json_each(?) e CROSS JOIN sf_inbox head ON head.revision=e.value->>'revision'
     CROSS JOIN sf_staged_captures c ON c.stage_id=? AND c.capture_key=CAST(head.revision AS TEXT)
       AND c.source_key=e.value->>'source' AND c.item_id=head.item_id`
@@ -102,8 +104,8 @@ async function takeStaged(tx: Scope, stage: StageHandle, heads: readonly SyncCha
       `SELECT i.item_id AS itemId, r.revision FROM json_each(?) e CROSS JOIN sf_incoming r ON r.revision=e.value->>'revision'
       CROSS JOIN sf_items i ON i.item_id=r.item_id
       CROSS JOIN sf_versions v ON v.item_id=i.item_id AND v.generation=i.generation
-      WHERE v.kind='put' AND v.fingerprint=r.fingerprint`,
-      [params[0]!],
+      WHERE v.kind='put' AND (v.fingerprint=r.fingerprint OR i.item_id IN (SELECT value FROM json_each(?)))`,
+      [params[0]!, identicalIds],
     )
     if (same.length === 0) continue
     const settled = [JSON.stringify(same)]
@@ -199,6 +201,7 @@ export async function activateSetup(
       tx,
       stage,
       changes.filter((change) => isHead(change) && change.kind === 'put'),
+      plan,
     )
     await takeDeletions(
       journal,

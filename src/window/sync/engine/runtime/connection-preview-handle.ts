@@ -85,7 +85,7 @@ export async function openConnectionPreview(
     current: assertCurrent,
     workCurrent: assertOpen,
   })
-  const withFiles = <Result>(work: (files: FileApi) => Promise<Result>) => fileLease.run(work)
+  const withFiles = <Result>(work: (files: FileApi) => Promise<Result>) => fileLease.run(work, true)
   const requestOptions = scope.requestOptions(context, requests.signal)
   const { accountId, serverOrigin } = context.account
   const account = { accountId, serverOrigin }

@@ -17,7 +17,7 @@ export interface ActivationContext {
   attachmentCodec: AttachmentCodec
   recordCodec: RecordCodec
   transport: VaultRemote
-  withFiles: <Result>(work: (files: FileApi) => Promise<Result>) => Promise<Result>
+  withFiles: <Result>(work: (files: FileApi) => Promise<Result>, isShared: boolean) => Promise<Result>
   assertCurrent: () => Promise<void>
 }
 
@@ -83,13 +83,11 @@ export async function activateBinding(open: ActivationContext): Promise<void> {
   const isApproved = isSameJson(snapshot.items, remote.items) && isSameJson(snapshot.states, remote.states ?? [])
   require(isApproved && isSameJson(await readDescriptor(), descriptor), 'remote-changed')
 
-  // Notes that were the same on both sides and then changed here would otherwise look like two different notes.
+  // Notes of both sides that are gone here would otherwise be deleted everywhere.
   const onBothSides = plan.preview.entries.filter(({ local, remote: other }) => local && other)
-  await withFiles(async (files) => {
-    const present = onBothSides.length > 0 ? (await scanner.snapshot(files)).files : []
-    const hashes = new Map(present.map(({ path, sha256 }) => [path, sha256]))
-    require(onBothSides.every(({ path, local }) => hashes.get(path) === local!.sha256), 'local-changed')
-    await assertCurrent()
-    await journal.activateSetup(plan.digest, snapshot.changes, stage, snapshot.checkpoint)
-  })
+  const listed = onBothSides.length > 0 ? await withFiles((files) => scanner.list(files), true) : []
+  const present = new Set(listed.map(({ path }) => path))
+  require(onBothSides.every(({ path }) => present.has(path)), 'local-changed')
+  await assertCurrent()
+  await journal.activateSetup(plan.digest, snapshot.changes, stage, snapshot.checkpoint)
 }

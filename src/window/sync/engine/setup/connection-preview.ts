@@ -38,6 +38,7 @@ export interface ConnectionPreviewOptions {
   codec: FileCodec
   attachmentCodec: AttachmentCodec
   recordCodec: RecordCodec
+  /** Runs work while others can change the files. */
   withFiles: <Result>(work: (files: FileApi) => Promise<Result>) => Promise<Result>
   /** Throws once the preview was closed, or the account or the folder has changed. */
   assertCurrent: () => Promise<void>
@@ -145,8 +146,8 @@ export class ConnectionPreview {
   }
 
   /**
-   * Compares both sides. The folder is read twice, so that the result shows a single moment. The cloud vault is read at
-   * one revision, since other devices may go on sending.
+   * Compares both sides. The user may go on writing. The cloud vault is read at one revision, since other devices may go
+   * on sending.
    */
   async #inspect(): Promise<ConnectionPreviewRecord> {
     const listed = await this.#select()
@@ -155,9 +156,7 @@ export class ConnectionPreview {
     const maxFileBytes = maxCiphertextBytes - ENVELOPE_OVERHEAD
     require(maxFileBytes >= 1, 'unsupported-file-limit')
     const scanner = this.#scannerFor(Math.min(maxFileBytes, this.#limits.files.maxFileBytes))
-    const readLocal = () => this.#current(() => this.#options.withFiles((files) => scanner.snapshot(files)))
-
-    const local = await readLocal()
+    const local = await this.#current(() => this.#options.withFiles((files) => scanner.snapshot(files)))
     const { items, states } = await this.#remoteItems(scanner, descriptor)
     if (listed && listed.headRevision === descriptor?.headRevision) {
       const files = items.filter(({ kind }) => kind === 'put')
@@ -165,7 +164,6 @@ export class ConnectionPreview {
       const isSummary = files.length === listed.fileCount && sizeBytes === listed.sizeBytes
       require(isSummary, 'remote-summary-mismatch')
     }
-    require((await readLocal()).digest === local.digest, 'local-changed')
     const isUnchanged =
       !descriptor || isSameJson({ ...(await this.#endpoint()), headRevision: descriptor.headRevision }, descriptor)
     require(isUnchanged && (await this.#select())?.name === listed?.name, 'remote-changed')

@@ -140,40 +140,42 @@ test('a folder goes up to a new cloud vault, and from there to an empty and to a
   expect((await journal.outgoing(run)).map((itemId) => ids[itemId])).toEqual([undefined])
 })
 
-test('a change between the steps is noticed, and what was sealed and downloaded is kept', async () => {
+test('who goes on writing while the folder is connected holds nothing up, and edits what both sides have', async () => {
   const account = await newSyncAccount(service)
   const vaultKey = new Uint8Array(randomBytes(32))
-  const first = await newDevice(account, vaultKey, { 'a.md': 'one' })
+  const first = await newDevice(account, vaultKey, { 'a.md': 'one', 'c.md': 'three' })
   const target = newTarget()
   const connected = await first.connect(target)
   await deliver(connected)
 
   const existing: SetupTarget = { kind: 'existing', scope: targetScope(target) }
-  const second = await newDevice(account, vaultKey, { 'a.md': 'one', 'b.md': 'two' })
+  const second = await newDevice(account, vaultKey, { 'a.md': 'one', 'b.md': 'two', 'c.md': 'three' })
   const opened = await second.open(existing)
   const comparison = second.compare(existing)
   const shown = await comparison.preview()
   const plan = createSetupPlan(shown, opened.binding, randomUUID)
-  second.write('b.md', 'more')
+  second.write('a.md', 'more')
+  rmSync(join(second.folder, 'b.md'))
   await expect(comparison.revalidate(shown.digest)).rejects.toThrow('preview-changed')
   await expect(opened.preparation.prepare(plan)).rejects.toThrow('local-changed')
-  second.write('b.md', 'two')
+  second.write('b.md', 'more')
   await opened.preparation.prepare(plan)
 
-  second.write('b.md', 'more')
-  second.write('a.md', 'changed')
+  // It would otherwise be deleted in the cloud vault, too.
+  rmSync(join(second.folder, 'c.md'))
   await expect(opened.activate()).rejects.toThrow('local-changed')
   const downloads = () => service.requests().filter(({ endpoint }) => endpoint === 'download').length
   const before = downloads()
   await expect(opened.activate()).rejects.toThrow('local-changed')
   expect(downloads()).toBe(before)
 
+  second.write('c.md', 'three')
   const revised = reviseSetupPlan(plan, await comparison.preview(), randomUUID)
   expect(revised.files).toEqual(plan.files)
   await expect(opened.preparation.prepare(revised)).rejects.toThrow('setup-already-approved')
-  await opened.preparation.prepare(revised, plan.digest)
   await opened.activate()
-  expect(await opened.journal.status()).toMatchObject({ mode: 'active', received: 1 })
+  expect(await opened.journal.status()).toMatchObject({ mode: 'active', received: 2, applied: 2, conflicts: 0 })
+  expect(await opened.journal.outgoing(await opened.journal.beginRun())).toHaveLength(2)
 })
 
 test('only a cloud vault that can be used is offered', async () => {
