@@ -59,5 +59,28 @@ export async function startMeasured(devices, options) {
     return `a key is painted in ${median} ms, the slowest in ${slowest} ms; saved ${(saved / 1000).toFixed(1)} s after the last one; the main process is blocked for at most ${block} ms`
   }
 
-  return { device, longestBlock, bytesRead, typing }
+  /** How long a save has to wait at most while something else is done. Creating a folder that is there waits as long. */
+  async function longestWait(work) {
+    const waits = await device.page.evaluateHandle(
+      async (folder) => {
+        const found = { longest: 0, isOver: false }
+        const ask = async () => {
+          const start = performance.now()
+          await window.appBridge.runtimeFsMkdir(folder)
+          found.longest = Math.max(found.longest, performance.now() - start)
+          if (!found.isOver) setTimeout(() => void ask(), 100)
+        }
+        void ask()
+        return found
+      },
+      join(device.vault, 'Folder 0'),
+    )
+    await work()
+    return waits.evaluate((found) => {
+      found.isOver = true
+      return found.longest
+    })
+  }
+
+  return { device, longestBlock, bytesRead, typing, longestWait }
 }

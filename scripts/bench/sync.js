@@ -23,6 +23,9 @@ const { tempFolder } = await load('/tests/temp-folder.ts')
 const seconds = (milliseconds) => `${(milliseconds / 1000).toFixed(1)} s`
 const say = (what, result) => console.log(`${what}: ${result}`)
 
+const LONGEST_SAVE = 500
+let isTooSlow = false
+
 function encrypt(key, path) {
   const nonce = randomBytes(12)
   const cipher = createCipheriv('aes-256-gcm', key, nonce)
@@ -60,10 +63,15 @@ async function measure(engine) {
     a.bytesRead()
     await engine.connect(a.device, true)
     a.longestBlock()
-    const up = await timed(() => engine.untilSynced(a.device))
+    let up
+    const wait = await a.longestWait(async () => {
+      up = await timed(() => engine.untilSynced(a.device))
+    })
     const pauses = (engine.pause ?? 0) * (count - 1)
     say('First sync, up', `${seconds(up)}${pauses ? `, ${seconds(up - pauses)} without its pauses` : ''}`)
     say('The main process meanwhile', `blocked for at most ${Math.round(a.longestBlock())} ms`)
+    say('The longest wait of a save meanwhile', `${Math.round(wait)} ms (at most ${LONGEST_SAVE})`)
+    if (wait > LONGEST_SAVE) isTooSlow = true
     const plain = await plainUpload(engine, a.device.vault, paths)
     say('A plain script', `${seconds(plain)}, ${((up - pauses) / plain).toFixed(1)} times as fast`)
 
@@ -100,4 +108,4 @@ for (const name of names) {
   console.log(`\nThe ${name} engine, ${count.toLocaleString('en')} notes`)
   await measure(engines[name])
 }
-process.exit()
+process.exit(isTooSlow ? 1 : 0)
