@@ -17,7 +17,10 @@ export interface VoiceTranscriptionSettings {
 }
 
 function readProvider(): string {
-  const provider = settingsService.get('voice.transcriptionProvider') || 'openai'
+  const chosen = settingsService.get('voice.transcriptionProvider') || 'openai'
+  // OpenAI is the default, also for users who have a key only for Gemini.
+  const hasOnlyGemini = !settingsService.get('ai.openai.apiKey') && settingsService.get('ai.gemini.apiKey')
+  const provider = chosen === 'openai' && hasOnlyGemini ? 'gemini' : chosen
   const isLocal = provider === 'whisperLocal'
   if (isNativeMobile()) return isLocal || provider === 'managed' ? 'none' : provider
   return settingsService.get('ai.useManagedAI') && provider !== 'none' && !isLocal ? 'managed' : provider
