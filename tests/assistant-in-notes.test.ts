@@ -1,12 +1,13 @@
 import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { LLMock } from '@copilotkit/aimock'
+import type { LLMock } from '@copilotkit/aimock'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { Driver } from './driver.ts'
+import { createVendors } from './vendors.ts'
 
 let yorv: Driver
 let vendor: LLMock
-beforeEach(() => void (vendor = new LLMock({ port: 0 })))
+beforeEach(() => void (vendor = createVendors()))
 afterEach(async () => {
   await yorv?.close()
   await vendor.stop()

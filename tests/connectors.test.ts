@@ -2,13 +2,13 @@ import { chmod } from 'node:fs/promises'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { LLMock } from '@copilotkit/aimock'
 import { afterEach, expect, test, vi } from 'vitest'
 import { Driver } from './driver.ts'
+import { createVendors } from './vendors.ts'
 
 let yorv: Driver
 let slack: Server
-const vendor = new LLMock({ port: 0 })
+const vendor = createVendors()
 afterEach(async () => {
   await yorv?.close()
   slack?.close()

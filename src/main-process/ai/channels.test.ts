@@ -104,3 +104,19 @@ test('a question ends with its window, or when nobody waits for the answer', asy
     expect(await answer).toMatchObject({ error: 'ai-failed' })
   }
 })
+
+test('whoever asks for a model that is gone reads its name', async () => {
+  const { call, config } = setUp()
+  vi.spyOn(console, 'error').mockReturnValue()
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response('{}', { status: 404 }))
+  Object.assign(config, { provider: 'openai', apiKey: 'secret', model: 'gpt-4o' })
+  for (const [name, ...more] of [
+    ['summarize-note'],
+    ['format-note'],
+    ['refine-tags', [], []],
+    ['transform-selection', 'shorten'],
+  ] as const)
+    expect(await call(name, '/v/Beans.md', text, ...more)).toMatchObject({
+      message: expect.stringContaining('the model "gpt-4o"'),
+    })
+})

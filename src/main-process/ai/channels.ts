@@ -27,7 +27,7 @@ import {
   summarizeNote,
   transformSelection,
 } from './operations/index.ts'
-import { listOllamaModels, OllamaError, type AIConfig } from './providers/index.ts'
+import { listOllamaModels, ManagedAIError, type AIConfig } from './providers/index.ts'
 import { createProtectedCheck, PROTECTED_NOTE_REFUSED } from './protected-notes.ts'
 
 const TRANSFORM_KINDS = [
@@ -98,9 +98,10 @@ export function registerAiIpc({
     page: Page,
     { name, notePath, triggered, countedAs, requestId, run }: Operation<Result>,
   ): Promise<(Result & { provider: string }) | AssistantRefusal> {
+    let config: AIConfig | undefined
     try {
       if (isProtected(notePath)) return { error: 'ai-failed', message: PROTECTED_NOTE_REFUSED }
-      const config = await getAIConfig()
+      config = await getAIConfig()
       const missing = findMissingSetup(config)
       if (missing) return { error: missing }
       const provider = config.useManagedAI ? 'managed' : config.provider
@@ -116,10 +117,10 @@ export function registerAiIpc({
     } catch (error) {
       console.error(`[${name}] Error:`, error)
       const blocked_reason = managedBlockedReasonFromError(error)
-      const message = messageForUser(error)
+      const message = messageForUser(error, config?.model)
       if (!message) return { error: 'unexpected' }
       return {
-        error: error instanceof OllamaError ? 'ai-failed' : 'managed-ai-failed',
+        error: error instanceof ManagedAIError ? 'managed-ai-failed' : 'ai-failed',
         message,
         ...(blocked_reason && { blocked_reason }),
       }

@@ -1,4 +1,4 @@
-export { DEFAULT_MODELS, OLLAMA_DEFAULT_URL, PROVIDER_MODELS, type AIProvider } from './ai-models.ts'
+export { DEFAULT_MODELS, OLLAMA_DEFAULT_URL, PROVIDER_MODELS, SPEECH_MODEL, type AIProvider } from './ai-models.ts'
 export {
   APP_THEMES,
   effectiveColorMode,

@@ -1,10 +1,11 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { LLMock } from '@copilotkit/aimock'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import type { AskBrainResult, AskBrainScope, AskBrainTurn } from '#shared/channels/ask-brain.ts'
 import { noteBaseName } from '#shared/paths/index.ts'
+import { DEFAULT_MODELS } from '#shared/settings/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
+import { createVendors } from '#tests/vendors.ts'
 import type { Page } from '../../channels/index.ts'
 import { openIndexDatabase, type IndexDatabase } from '../../database/index.ts'
 import type { HybridSearch } from '../../indexing/reader/hybrid-search.ts'
@@ -16,7 +17,7 @@ import { trimChatHistory } from './chat-history.ts'
 import { registerAskBrainIpc, type AskBrainGiven } from './channels.ts'
 import { selectCitedSources } from './cited-sources.ts'
 
-const mock = new LLMock({ port: 0 })
+const mock = createVendors()
 let vault: string
 let index: IndexDatabase
 let config: AIConfig
@@ -246,6 +247,10 @@ test('who cannot answer says why', async () => {
   vi.stubEnv('MANAGED_AI_BASE_URL', mock.url)
   expect(await ask('beans?')).toMatchObject({ blocked_reason: 'no_session', provider: 'managed' })
   expect(mock.getRequests()).toEqual([])
+
+  vi.stubEnv('YORV_OPENAI_BASE_URL', `${mock.url}/v1`)
+  config = { ...config, useManagedAI: false, apiKey: 'secret', model: 'gpt-4o' }
+  expect(await ask('beans?')).toEqual({ ...refused, error: expect.stringContaining('the model "gpt-4o"') })
 })
 
 test('a part of an answer is kept, with why there is no more of it', async () => {
@@ -343,7 +348,7 @@ test('a service that is down is left alone for half a minute', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   vi.spyOn(console, 'warn').mockReturnValue()
   vi.stubEnv('YORV_OPENAI_BASE_URL', `${mock.url}/v1`)
-  config = { ...config, provider: 'openai', apiKey: 'secret', model: 'gpt-4o' }
+  config = { ...config, provider: 'openai', apiKey: 'secret', model: DEFAULT_MODELS.openai }
   save('Beans.md', 'beans')
   mock.onMessage(/beans/, { error: { message: 'Down' }, status: 503 })
   for (let time = 0; time < 5; time++) await ask('beans?')

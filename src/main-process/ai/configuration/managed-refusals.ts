@@ -1,4 +1,4 @@
-import { ManagedAIError, OllamaError } from '../providers/ai-error.ts'
+import { isUnknownModel, ManagedAIError, OllamaError } from '../providers/ai-error.ts'
 
 const BLOCKED_REASONS = ['subscription_required', 'quota_exceeded', 'service_at_capacity'] as const
 
@@ -23,8 +23,12 @@ export const managedUserMessage = (error: unknown): string | undefined =>
   error instanceof ManagedAIError && Object.hasOwn(MESSAGES, error.code) ? MESSAGES[error.code] : undefined
 
 /** Returns a message for the user if the service gave a reason that helps them. */
-export const messageForUser = (error: unknown): string | undefined =>
-  error instanceof OllamaError ? error.message : managedUserMessage(error)
+export function messageForUser(error: unknown, model?: string): string | undefined {
+  if (error instanceof OllamaError) return error.message
+  if (isUnknownModel(error))
+    return `Your AI provider doesn't know the model "${model}". Settings > AI has others, and "Custom Model ID" takes any name.`
+  return managedUserMessage(error)
+}
 
 export const managedBlockedReasonFromError = (error: unknown): ManagedBlockedReason | undefined =>
   error instanceof ManagedAIError ? BLOCKED_REASONS.find((reason) => reason === error.code) : undefined

@@ -14,7 +14,7 @@ import {
   VOICE_INSIGHTS_PROMPT,
   voiceInsightsMessage,
 } from '../prompts/index.ts'
-import type { AIConfig } from '../providers/index.ts'
+import { isUnknownModel, type AIConfig } from '../providers/index.ts'
 import { holdsTextOf, inPlaceOf, withoutOuterFence } from './answer-text.ts'
 import { keepNonBlankStrings, readText, readTexts, runOperation } from './run-operation.ts'
 
@@ -128,7 +128,7 @@ export async function transformSelection(
   })
 }
 
-/** Never throws, since the user gets the other tags anyway. */
+/** Throws only if the model is unknown, since the user gets the other tags anyway. */
 export async function refineTagsWithAI(
   title: string,
   content: string,
@@ -148,7 +148,10 @@ export async function refineTagsWithAI(
       rejected: readTexts(rejected),
       additions: readTexts(additions),
     }),
-  }).catch(() => null)
+  }).catch((error: unknown) => {
+    if (isUnknownModel(error)) throw error
+    return null
+  })
 }
 
 export async function extractVoiceInsights(

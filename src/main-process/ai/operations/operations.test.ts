@@ -169,4 +169,5 @@ test('only refusals of the managed service and of Ollama reach the caller', asyn
   ])
   asked.mockImplementation(async () => Response.json({ error: 'model "m" not found' }, { status: 404 }))
   await expect(summarizeNote('', note, config)).rejects.toThrow('model "m" not found')
+  await expect(refineTagsWithAI('', note, [], [], config)).rejects.toThrow('model "m" not found')
 })

@@ -4,6 +4,7 @@ import {
   classifyAIError,
   createAIChatClient,
   isEndedRequest,
+  isUnknownModel,
   ManagedAIError,
   OllamaError,
   parseModelJson,
@@ -30,7 +31,8 @@ const withoutShownWords = (answer: unknown, prompt: string): unknown =>
 
 /**
  * Sends one text to the model and reads the JSON of its answer. Returns null if no provider is set up, and after most
- * failures. Throws only the refusals of the managed service and of Ollama, because the user should read their reasons.
+ * failures. Throws only the refusals of the managed service and of Ollama, and that a model is unknown, because the user
+ * should read their reasons.
  */
 export async function runOperation<Result>(
   config: AIConfig,
@@ -63,7 +65,7 @@ export async function runOperation<Result>(
     if (isEndedRequest(error)) return null
     console.error(`[AIService] ${name} failed:`, error)
     sink?.({ kind: 'failed', ...describeCall(), errorType: classifyAIError(error) })
-    if (error instanceof ManagedAIError || error instanceof OllamaError) throw error
+    if (error instanceof ManagedAIError || error instanceof OllamaError || isUnknownModel(error)) throw error
     return null
   }
 }

@@ -120,9 +120,12 @@ export function describeCut(error: unknown): string {
   return CUT_REASONS[reason][1]
 }
 
+/** Vendors shut their models down after a year or so. */
+export const isUnknownModel = (error: unknown): boolean => (error as { status?: unknown } | null)?.status === 404
+
 /** A wrong key, a model that does not exist, or a server of the user's own that does not run. */
 export function isSetupError(error: unknown, { useManagedAI }: AIConfig): boolean {
   if (useManagedAI) return false
   if (error instanceof OllamaError && error.status === undefined) return true
-  return classifyAIError(error) === 'auth' || (error as { status?: unknown }).status === 404
+  return classifyAIError(error) === 'auth' || isUnknownModel(error)
 }

@@ -1,6 +1,6 @@
 import { hasPassed } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
-import { classifyAIError, isEndedRequest } from './ai-error.ts'
+import { classifyAIError, isEndedRequest, isUnknownModel } from './ai-error.ts'
 import type { AIConfig } from './types.ts'
 
 const FAILURE_THRESHOLD = 5
@@ -50,11 +50,12 @@ export function recordBreakerSuccess(key: string): void {
 }
 
 /**
- * Counts only network failures: a wrong key or a rate limit is no reason to stop asking. A server on the user's own
- * machine is never paused, since the user may have started it by the next question.
+ * Counts only network failures: a wrong key, an unknown model or a rate limit is no reason to stop asking. A server on
+ * the user's own machine is never paused, since the user may have started it by the next question.
  */
 export function recordBreakerFailure(key: string, error: unknown): void {
-  if (key === 'ollama' || isEndedRequest(error) || !['network', 'unknown'].includes(classifyAIError(error))) return
+  if (key === 'ollama' || isEndedRequest(error) || isUnknownModel(error)) return
+  if (!['network', 'unknown'].includes(classifyAIError(error))) return
   const record = recordOf(key)
   const now = Date.now()
   if (now - record.lastFailureAt > FAILURE_WINDOW) record.consecutiveFailures = 0
