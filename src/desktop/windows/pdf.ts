@@ -1,7 +1,8 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { randomUUID } from 'node:crypto'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { startBrowser, type Browser } from './browser.ts'
+import { snapFolder, startBrowser, type Browser } from './browser.ts'
 import { isCopiedPhoto } from './copied-photos.ts'
 import { limitPage, serveOnce, type AssetSource } from './foreign-page.ts'
 
@@ -102,7 +103,7 @@ export function createPdfPrinter(executable: string): PdfPrinter {
 
   return {
     async print(html, { landscapeSlides, asset }) {
-      const profile = await mkdtemp(join(tmpdir(), 'yorv-pdf-'))
+      const profile = join(snapFolder(executable) ?? tmpdir(), `yorv-pdf-${randomUUID()}`)
       const browser = startBrowser(executable, profile, ['--headless', '--disable-gpu', 'about:blank'])
       running.add(browser)
       try {

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { findBrowser, startBrowser } from '#desktop/windows/browser.ts'
+import { findBrowser, snapFolder, startBrowser } from '#desktop/windows/browser.ts'
 import { isDamage, isFull, suspectDamage } from '../database/file-failures.ts'
 import { dataFolder, programFolder } from '../folders.ts'
 
@@ -10,8 +10,8 @@ import { dataFolder, programFolder } from '../folders.ts'
 const ENOUGH_ROOM = 16 * 1024 * 1024
 
 /** The data folder's disk may be the full one, and often holds the usual folder for such files as well. */
-function findRoom(): string | null {
-  for (const parent of [tmpdir(), process.env.XDG_RUNTIME_DIR, '/dev/shm']) {
+function findRoom(snap?: string): string | null {
+  for (const parent of snap ? [snap] : [tmpdir(), process.env.XDG_RUNTIME_DIR, '/dev/shm']) {
     if (!parent) continue
     let folder: string | null = null
     try {
@@ -84,7 +84,7 @@ function preventNextFailure(error: unknown): unknown {
 export async function showFailedStart(error: unknown, closing: Promise<void>): Promise<void> {
   const cause = preventNextFailure(error)
   const executable = findBrowser()
-  const profile = process.env.DISPLAY && executable ? findRoom() : null
+  const profile = process.env.DISPLAY && executable ? findRoom(snapFolder(executable)) : null
   if (!executable || !profile) return
   try {
     const page = join(profile, 'message.html')
