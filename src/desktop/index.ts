@@ -88,7 +88,13 @@ export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
   if (kind === 'headless') start(null)
 
   const { createSystem } = await import('./system/index.ts')
-  const system = createSystem({ icon, log, choosePath, parentWindow: () => windows?.focused() })
+  const system = createSystem({
+    icon,
+    log,
+    choosePath,
+    parentWindow: () => windows?.focused(),
+    shortcutsAnswer: join(profile, '../shortcuts-allowed'),
+  })
   const pdfPrinter = executable ? createPdfPrinter(executable) : null
   const noBrowser = () => Promise.reject(new Error('No Chromium-based browser is installed'))
   const noWindow = () => Promise.reject(new Error('There is no window'))
