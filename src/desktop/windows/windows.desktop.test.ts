@@ -388,6 +388,23 @@ test('a window is no larger than a screen of large dots, which page and frame co
   scaled.close()
 })
 
+test('a window keeps its size in pixels of a page when GNOME changes the scale', async () => {
+  vi.stubEnv('XDG_CURRENT_DESKTOP', 'ubuntu:GNOME')
+  const scaled = await openXDisplay()
+  const { X, root, atoms } = scaled
+  const tell = (dots: number) =>
+    X.ChangeProperty(0, root, atoms.RESOURCE_MANAGER, 31, 8, Buffer.from(`Xft.dpi:\t${dots}\n`))
+  const from = start('rescaled', Promise.resolve(scaled))
+  const window = await show(from, {}, { x: 100, y: 80 })
+  X.ConfigureWindow(from.focused()!, { x: 200, y: 160, width: 1000, height: 800 })
+  await eventually(() => window.getBounds()).toEqual({ x: 200, y: 160, width: 1000, height: 800 })
+  tell(192)
+  await eventually(() => window.getBounds()).toEqual({ x: 100, y: 80, width: 500, height: 400 })
+  tell(96)
+  await from.close()
+  scaled.close()
+})
+
 test('windows come back after the browser has crashed', async () => {
   const crashing = start('crashing')
   const window = await show(crashing, {})

@@ -17,7 +17,7 @@ test.each([
   expect(fitToScreens(before, areas, Boolean(place))).toEqual(after)
 })
 
-test('windows hear of another screen, but not of another panel', async () => {
+test('windows hear of another screen or scale, but not of another panel', async () => {
   const monitor = rect(0, 0, 1920, 1080)
   let area = [0, 0, 1920, 1080]
   const randr = {
@@ -28,7 +28,7 @@ test('windows hear of another screen, but not of another panel', async () => {
     NotifyMask: {},
   }
   let tell: (event: XEvent) => void = () => {}
-  const screens = await watchScreens({
+  const source = {
     X: { require: (_name: string, done: (error: null, extension: object) => void) => done(null, randr) },
     root: 1,
     whole: monitor,
@@ -36,8 +36,10 @@ test('windows hear of another screen, but not of another panel', async () => {
     pointer: async () => ({ rootX: 0, rootY: 0 }),
     workArea: async () => area,
     workAreaAtom: 7,
+    resourcesAtom: 8,
     on: (listener: typeof tell) => void (tell = listener),
-  } as unknown as Parameters<typeof watchScreens>[0])
+  }
+  const screens = await watchScreens(source as unknown as Parameters<typeof watchScreens>[0])
   const window = rect(100, 40, 1600, 900)
   const fitted: object[] = []
   screens.onChange(() => fitted.push(screens.fit(window, true)))
@@ -47,5 +49,11 @@ test('windows hear of another screen, but not of another panel', async () => {
   await vi.waitFor(() => expect(screens.fit(window, true)).toEqual(rect(100, 50, 1600, 900)))
   Object.assign(monitor, { width: 1280, height: 720 })
   tell({ name: 'RRScreenChangeNotify' } as XEvent)
-  await vi.waitFor(() => expect(fitted).toEqual([rect(0, 50, 1280, 670)]))
+  await vi.waitFor(() => expect(fitted).toEqual([rect(0, 50, 1280, 670)]), 5000)
+  // A finer screen may have the same size in pixels of a page.
+  Object.assign(monitor, { width: 2560, height: 1440 })
+  area = [0, 100, 2560, 1340]
+  source.scale = 2
+  tell({ name: 'PropertyNotify', wid: 1, atom: 8 } as XEvent)
+  await vi.waitFor(() => expect(fitted).toHaveLength(2), 5000)
 })

@@ -73,8 +73,11 @@ export interface XScreens {
   onChange(listener: () => void): () => void
 }
 
-/** In milliseconds. A change of screens comes in several steps, of which the window manager takes the last ones. */
-const UNTIL_CHANGED = 300
+/**
+ * In milliseconds. A change of screens comes in several steps, of which the window manager takes the last ones.
+ * GNOME tells the new work area half a second later.
+ */
+const UNTIL_CHANGED = 1000
 
 interface Source {
   X: XClient
@@ -122,7 +125,8 @@ export async function watchScreens(source: Source): Promise<XScreens> {
     displays = await read().catch(() => displays)
   }
   const listeners = new Set<() => void>()
-  const placesOf = (shown: Display[]) => JSON.stringify(shown.map(({ bounds }) => Object.values(bounds).join()).sort())
+  const placesOf = (shown: Display[]) =>
+    JSON.stringify([source.scale, ...shown.map(({ bounds }) => Object.values(bounds).join()).sort()])
   let places = placesOf(displays)
   async function tellChange() {
     await readAgain()
