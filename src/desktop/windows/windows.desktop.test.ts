@@ -160,6 +160,23 @@ test.each<[string, Partial<WindowOptions>, Partial<Look>]>([
   await eventually(() => window.getBounds()).toEqual(before)
 })
 
+test('a window keeps its look and place when the desktop changes its theme', async () => {
+  const foreign: number[] = []
+  const stop = display.on(({ name, overrideRedirect, wid }) => {
+    if (name === 'MapNotify' && overrideRedirect) foreign.push(wid)
+  })
+  const window = await show(windows, {}, { x: 200, y: 150 })
+  stop()
+  // GNOME would lose such a window now.
+  expect(foreign).toEqual([])
+  const { X, atoms } = display
+  // The browser writes this when it hears of another theme.
+  X.ChangeProperty(0, windows.focused()!, atoms._MOTIF_WM_HINTS, atoms._MOTIF_WM_HINTS, 32, [2, 0, 1, 0, 0])
+  await display.pointer()
+  await eventually(look).toEqual(usual)
+  await eventually(() => window.getBounds()).toEqual({ x: 200, y: 150, width: 500, height: 400 })
+})
+
 test('the close button asks, and a kept window comes back as it was', async () => {
   const window = await show(windows, {}, { x: 120, y: 90 })
   window.maximize()
