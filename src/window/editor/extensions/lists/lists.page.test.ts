@@ -58,6 +58,12 @@ test.each([
   ['Tab', '> ```\n> |a\n> ```', '> ```\n> \t|a\n> ```'],
   ['Tab', '```py\ndef f():\n    a\n|b\n```', '```py\ndef f():\n    a\n    |b\n```'],
   ['Tab', '> ```\n> /*\n>  * a\n> |*/\n> \tb\n> ```', '> ```\n> /*\n>  * a\n> \t|*/\n> \tb\n> ```'],
+  [
+    'Tab',
+    '> ~~~ Make a\n> A = b \\\n>     c\n> d:\n> |e\n> ~~~',
+    '> ~~~ Make a\n> A = b \\\n>     c\n> d:\n> \t|e\n> ~~~',
+  ],
+  ['Tab', '```makeup\n  a\n|b\n```', '```makeup\n  a\n    |b\n```'],
   ['Control+a Tab', 'one|\n- two', '   <one\n   - two>'],
   ['Shift+Enter', '- [ ] a|', '- [ ] a\n      |'],
   ['Home', '  > - some text|', '  > - |some text'],
