@@ -323,3 +323,11 @@ test('Enter answers the question before a deletion with its main button', async 
   await yorv.press('Enter')
   await yorv.row('Beta').waitFor({ state: 'detached' })
 })
+
+test('who moves the window by its top goes on in the text in which they write', async () => {
+  await yorv.press('Control+Home')
+  await yorv.type('one ')
+  await yorv.page.locator('.right-bar[data-drag-region]').click({ position: { x: 20, y: 500 } })
+  await yorv.type('two ')
+  await yorv.untilWritingIn('one two second')
+})

@@ -55,6 +55,8 @@ export function followWindowFrame(ask: Ask, resizable: boolean) {
     },
     true,
   )
+  // The text in which the user writes keeps the cursor, and none is selected while the window moves.
+  addEventListener('mousedown', (event) => void (draggable(event.target) && event.preventDefault()), true)
   addEventListener('dblclick', (event) => {
     if (resizable && draggable(event.target)) void window.appBridge?.windowMaximize()
   })
