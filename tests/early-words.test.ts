@@ -106,8 +106,11 @@ test('who left a note before it was there goes on behind what was typed for it',
       await yorv.press('Control+j')
     }, READING)
     await yorv.until('the first words', async () => (await yorv.read(`${name}.md`)).includes('One. '))
-    // A new page knows only the stored places.
-    if (name === 'Luggage') await yorv.reload()
+    if (name === 'Luggage') {
+      // A new page knows only the stored places, and those by their tab.
+      await yorv.untilSessionHolds('Luggage.md')
+      await yorv.reload()
+    }
     await yorv.openNote(name, old)
     await yorv.type('Two. ')
     await expect.poll(() => yorv.read(`${name}.md`)).toContain('One. Two. ')
