@@ -13,3 +13,9 @@ test.each<[Partial<SettingsMap>, string]>([
   settingsStore.setState({ settings: { ...defaultSettings(), ...settings } })
   expect(readVoiceTranscriptionSettings().provider).toBe(provider)
 })
+
+test('if Local Whisper fails, Gemini gets no recording from those who have left it', () => {
+  const settings = { 'ai.gemini.apiKey': 'key', 'ai.provider': 'ollama', 'voice.transcriptionProvider': 'whisperLocal' }
+  settingsStore.setState({ settings: { ...defaultSettings(), ...settings } as SettingsMap })
+  expect(readVoiceTranscriptionSettings().geminiApiKey).toBe('')
+})
