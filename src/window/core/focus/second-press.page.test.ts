@@ -108,6 +108,7 @@ test('rule 5: a key that was already down when the window got the focus writes n
       text: key,
       autoRepeat,
     })
+  await input.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Escape', autoRepeat: true })
   await press('j', true)
   await press('j', true)
   await press('a', false)
