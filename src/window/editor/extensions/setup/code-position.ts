@@ -35,3 +35,7 @@ export function codeBlockAt(state: EditorState, position: number, includeIndente
 /** Whether a position lies in lines of code. */
 export const isInCodeBlock = ({ state }: { state: EditorState }, position: number, includeIndented = true) =>
   codeBlockAt(state, position, includeIndented) !== null
+
+/** What comes at the end of a block of code needs a line of its own. In the last line, it would open the block again. */
+export const lineBelowCode = (state: EditorState, at: number): string =>
+  codeBlockAt(state, state.doc.lineAt(at).from)?.to === at ? '\n' : ''
