@@ -9,7 +9,8 @@ test.each([
   ['https://a.exam^ple/b and', 'https://a.example/b^ and'],
   ['[[a]]^ [[b]]', '[[a]]^ [[b]]'],
   ['a ^[[b]]', 'a ^[[b]]'],
-])('what is dropped at %s breaks no link', (given, expected) => {
+  ['`^``', '```^'],
+])('what is dropped at %s breaks nothing', (given, expected) => {
   const text = given.replace('^', '')
   const end = behindLink(Text.of([text]), given.indexOf('^'))
   expect(`${text.slice(0, end)}^${text.slice(end)}`).toBe(expected)

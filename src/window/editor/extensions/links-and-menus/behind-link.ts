@@ -2,7 +2,8 @@ import type { Text } from '@codemirror/state'
 import { parsedDocument } from '#editor/dialect/index.ts'
 import { analyzeInlineSpans } from '../inline/inline-analysis.ts'
 
-const LINKS = new Set(['WikiLink', 'Link', 'Image', 'Autolink', 'URL'])
+// The fence of a block of code must stay whole, too.
+const LINKS = new Set(['WikiLink', 'Link', 'Image', 'Autolink', 'URL', 'CodeMark'])
 
 /**
  * The end of the link or embed that a position stands in, otherwise the position. The end of a link's address is hidden,
