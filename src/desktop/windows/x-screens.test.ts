@@ -56,4 +56,8 @@ test('windows hear of another screen or scale, but not of another panel', async 
   source.scale = 2
   tell({ name: 'PropertyNotify', wid: 1, atom: 8 } as XEvent)
   await vi.waitFor(() => expect(fitted).toHaveLength(2), 5000)
+  // GNOME's own areas count, not what its X server tells.
+  area = [0, 100, 3840, 2060, 0, 100, 3840, 2060]
+  tell({ name: 'PropertyNotify', wid: 1, atom: 7 } as XEvent)
+  await vi.waitFor(() => expect(screens.fit(rect(100, 50, 1800, 1000), true)).toEqual(rect(100, 50, 1800, 1000)))
 })
