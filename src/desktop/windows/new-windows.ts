@@ -42,7 +42,10 @@ export function watchNewWindows(display: XDisplay, { process, take }: NewWindows
   // The browser is started before the display is connected, and may have been faster.
   // Windows that are shown already lie in one of the window manager's, which reports them itself.
   X.QueryTree(root, (error, tree) => {
-    if (!error) tree.children.forEach(meet)
+    if (error) return
+    tree.children.forEach(meet)
+    // Weston, and with it WSL on Windows, reports none.
+    for (const frame of tree.children) X.QueryTree(frame, (gone, inner) => gone || inner.children.forEach(meet))
   })
   void display.numbers(root, atoms._NET_CLIENT_LIST).then((windows) => windows.forEach(meet))
   return display.on((event: XEvent) => {
