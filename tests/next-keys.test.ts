@@ -266,6 +266,12 @@ test('a note that opens in another tab goes on where the user was last in it', a
   await yorv.row('Alpha').click()
   await yorv.type(' owl')
   await yorv.untilSaved('Alpha.md', 'A new line\nfirst heron ibis owl\n\nlast\n')
+  // The last letters did not reach the file.
+  await yorv.press('Control+w')
+  await yorv.write('Alpha.md', 'A new line\nfirst heron ibis o\n\nlast\n')
+  await yorv.row('Alpha').click()
+  await yorv.type('tter')
+  await yorv.untilSaved('Alpha.md', 'A new line\nfirst heron ibis otter\n\nlast\n')
   await yorv.press('Control+w')
   await yorv.write('Alpha.md', '# New\n\nOther words than before\n\nend\n')
   await yorv.row('Alpha').click()

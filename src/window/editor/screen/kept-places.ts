@@ -84,12 +84,14 @@ export function keepPlaceAt(tabId: string, path: string, doc: Text, head: number
 
 /**
  * The line of a place in a text that may have changed since. It is sure only if nothing has changed before the line or
- * nothing behind it. Elsewhere, the next words could end up in the middle of a sentence.
+ * nothing behind it. Elsewhere, the next words could end up in the middle of a sentence. A line may lack the letters that
+ * were typed at its end while the program ended.
  */
-function findLine(doc: Text, { before, line, behind }: Place) {
+function findLine(doc: Text, { before, line, behind, column }: Place) {
   const found = [before, doc.length - behind - line].flatMap((from) => {
     const there = from >= 0 && from <= doc.length && doc.lineAt(from)
-    return there && there.from === from && there.length === line ? [there] : []
+    const isSame = there && (there.length === line || (column === line && doc.length - there.to === behind))
+    return isSame && there.from === from ? [there] : []
   })
   return found.length && found[0]!.from === found.at(-1)!.from ? found[0]! : null
 }
@@ -104,7 +106,7 @@ export function findPlace(tabId: string, path: string, doc: Text) {
   const first = top && doc.line(Math.min(Math.max(line.number + top.lines, 1), doc.lines))
   return {
     isNew: !own,
-    selection: EditorSelection.cursor(line.from + column),
+    selection: EditorSelection.cursor(column === place.line ? line.to : line.from + column),
     scrollTo: first ? EditorView.scrollIntoView(first.from, { y: 'start', yMargin: -top.hidden }) : undefined,
   }
 }
