@@ -110,7 +110,7 @@ export async function watchScreens(source: Source): Promise<XScreens> {
       monitorsOf(X, root, whole),
       source.workArea(),
     ])
-    // GNOME also tells that of each monitor. After a new scale, its X server may keep their old sizes.
+    // GNOME also tells the work area of each monitor. After a new scale, its X server may keep their old sizes.
     if (area.length === 4 + 4 * monitors.length)
       for (let at = 4; at < area.length; at += 4)
         monitors[at / 4 - 1] = { x: area[at]!, y: area[at + 1]!, width: area[at + 2]!, height: area[at + 3]! }
