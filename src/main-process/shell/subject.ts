@@ -32,6 +32,7 @@ export function createShellSubject(given: Given) {
     channels,
     pages,
     desktop,
+    index,
     menus,
     telemetry,
     getSetting,
@@ -57,6 +58,7 @@ export function createShellSubject(given: Given) {
       quit()
       return 'quit'
     },
+    index,
     reports: telemetry.crashReports,
     onFocus: telemetry.usagePing.onActivity,
     logLaunch: logLaunchEvent,
