@@ -76,7 +76,8 @@ export class UnsavedDraft {
   get goesAlong(): boolean {
     const { isFor } = this.#options
     if (isFor) return isFor === 'all vaults'
-    return this.#sent.size > 0 || Boolean(this.#field?.contains(document.activeElement))
+    // An empty field would take the place of what is kept for the other vault.
+    return this.#sent.size > 0 || (!this.isBlank && Boolean(this.#field?.contains(document.activeElement)))
   }
 
   write(text: string): void {
@@ -91,6 +92,8 @@ export class UnsavedDraft {
   /** Also call this when the user has left a field that keeps the focus, as in a window that was hidden. */
   leave(): void {
     this.#field = null
+    // Once another vault is open, the text could no longer be stored with this one.
+    void this.#store().catch(warn)
   }
 
   /**
@@ -186,6 +189,7 @@ export class UnsavedDraft {
     }
     this.#text = ''
     this.#stored = null
+    this.#field = null
     await this.#read().catch(warn)
     if (!this.goesAlong) this.#options.onReplaced?.(this.#text)
   }
