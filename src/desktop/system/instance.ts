@@ -3,6 +3,7 @@ import {
   accessSync,
   closeSync,
   constants,
+  existsSync,
   ftruncateSync,
   futimesSync,
   mkdirSync,
@@ -24,6 +25,8 @@ export interface LaunchArguments {
   /** Relative file arguments count from here. */
   cwd: string
   argv: string[]
+  /** Of a later start: its user sits at a display. `tmux` may still name one that has ended. */
+  hasDisplay?: boolean
 }
 
 const LONGEST_SOCKET_PATH = 100
@@ -200,7 +203,8 @@ function handOver(
     let connected = false
     const socket = connect(path, () => {
       connected = true
-      socket.write(`${JSON.stringify(launch)}\n`)
+      const hasDisplay = existsSync(`/tmp/.X11-unix/X${ownDisplay().slice(1)}`)
+      socket.write(`${JSON.stringify({ ...launch, hasDisplay })}\n`)
     })
     // The other one may be busy; when it ends instead, the connection closes.
     socket.setTimeout(LONGEST_WAIT, () => socket.destroy())
@@ -249,9 +253,9 @@ function readLine(socket: Socket, onLine: (line: string, rest: string) => void):
 
 function parseLaunch(line: string): LaunchArguments | null {
   try {
-    const { cwd, argv } = JSON.parse(line)
+    const { cwd, argv, hasDisplay } = JSON.parse(line)
     if (typeof cwd !== 'string' || !Array.isArray(argv) || !argv.every((item) => typeof item === 'string')) return null
-    return { cwd, argv }
+    return { cwd, argv, hasDisplay }
   } catch {
     return null
   }
