@@ -235,7 +235,10 @@ function listen(path: string, onArguments: (launch: LaunchArguments) => string |
   server.unref()
   return new Promise((resolve, reject) => {
     server.once('error', reject)
+    // Whoever can connect gets an address that opens all notes, and the folder may be shared.
+    const mask = process.umask(0o177)
     server.listen(path, resolve)
+    process.umask(mask)
   })
 }
 
