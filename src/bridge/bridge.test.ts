@@ -211,20 +211,29 @@ test('a window that reloads has a new page, and the old one is gone', async () =
   expect(gone).toHaveBeenCalledTimes(2)
 })
 
-test('when the main process goes away, what waits fails, and the page finds the next one', async () => {
+test('when the connection is lost, what waits fails, and the page connects again until the program ends', async () => {
   let asked = () => {}
-  const arrived = new Promise<void>((resolve) => (asked = resolve))
+  const arrived = new Promise<Page>((resolve) => {
+    asked = () => resolve(channels.pages.main()!)
+  })
+  let answer: unknown = new Promise(() => {})
   handle('is-fullscreen', () => {
     asked()
-    return new Promise(() => {})
+    return answer
   })
   const bridge = openPage()
-  const lost = expect(bridge.isFullScreen()).rejects.toThrow('The connection to the main process was lost')
-  await arrived
+  const lost = 'The connection to the main process was lost'
+  const waiting = expect(bridge.isFullScreen()).rejects.toThrow(lost)
+  const page = (await arrived) as Page & { leave(): void }
+  page.leave()
+  await waiting
+  answer = true
+  await vi.waitFor(async () => expect(await bridge.isFullScreen()).toBe(true))
+
   const { port } = server
   await server.close()
-  await lost
+  // Another program takes the port.
   await start(port)
   handle('is-fullscreen', () => true)
-  await vi.waitFor(async () => expect(await bridge.isFullScreen()).toBe(true))
+  await expect(bridge.isFullScreen()).rejects.toThrow(lost)
 })

@@ -1,5 +1,5 @@
 import { decode, encode, restoreError, type Encoded } from '#shared/channels/codec.ts'
-import { CONNECTION_LOST, type FromPage, type ToPage } from '#shared/channels/protocol.ts'
+import { CONNECTION_LOST, PROGRAM_ENDED, type FromPage, type ToPage } from '#shared/channels/protocol.ts'
 
 export interface Connection {
   request(channel: string, args: unknown[]): Promise<unknown>
@@ -22,6 +22,7 @@ export function connect(openSocket: () => WebSocket): Connection {
   let frames: ArrayBuffer[] = []
   let lastId = 0
   let pause = shortestPause
+  let hasEnded = false
 
   function open() {
     socket = openSocket()
@@ -41,12 +42,15 @@ export function connect(openSocket: () => WebSocket): Connection {
       frames = []
       receive(decode(data, received) as ToPage)
     }
-    socket.onclose = () => {
+    socket.onclose = ({ code }) => {
       frames = []
       unsent = []
       const lost = [...waiting.values()]
       waiting.clear()
       for (const { reject } of lost) reject(new Error(CONNECTION_LOST))
+      // Another user's program may take the port, and must not get what is typed here.
+      hasEnded = code === PROGRAM_ENDED
+      if (hasEnded) return
       setTimeout(open, pause)
       pause = Math.min(pause * 2, longestPause)
     }
@@ -93,6 +97,7 @@ export function connect(openSocket: () => WebSocket): Connection {
   return {
     request: (channel, args) =>
       new Promise((resolve, reject) => {
+        if (hasEnded) throw new Error(CONNECTION_LOST)
         const id = ++lastId
         post(['request', id, channel, args])
         waiting.set(id, { resolve, reject })

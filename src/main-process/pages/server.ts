@@ -6,7 +6,7 @@ import type { Duplex } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { WebSocketServer } from 'ws'
 import { assetPath } from '#shared/asset-address.ts'
-import { bridgePath, emptyPage } from '#shared/channels/protocol.ts'
+import { bridgePath, emptyPage, PROGRAM_ENDED } from '#shared/channels/protocol.ts'
 import type { Channels, WindowMode } from '../channels/index.ts'
 import type { AssetHandler } from './assets.ts'
 import { contentPolicy, type OutsideHosts } from './content-policy.ts'
@@ -164,7 +164,10 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
     browserEntrance: (path = '/') => enter(`${origin}:${port}`, door.newKey('browser'), path),
     bridgeTag,
     async close() {
-      for (const client of sockets?.clients ?? []) client.terminate()
+      for (const client of sockets?.clients ?? []) {
+        client.close(PROGRAM_ENDED)
+        client.terminate()
+      }
       await Promise.all(
         servers.map(
           (server) =>

@@ -15,6 +15,9 @@ export type ToPage =
 /** The error of each request that still waits when the socket closes. */
 export const CONNECTION_LOST = 'The connection to the main process was lost'
 
+/** The socket's code when the program ends: its pages don't connect again. */
+export const PROGRAM_ENDED = 1001
+
 /** The path of the WebSocket on the page's server. */
 export const bridgePath = '/bridge'
 
