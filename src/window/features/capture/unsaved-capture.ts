@@ -7,5 +7,6 @@ export const closedCapture = new UnsavedDraft()
 /** Before the form is shown. */
 export async function loadUnsavedCapture(place: 'dialog' | 'window', onReplaced?: () => void): Promise<void> {
   await unsavedCapture.load(`capture-${place}`, { onReplaced })
-  await closedCapture.load(`closed-capture-${place}`, { onReplaced })
+  // A new form would break what is being typed in two lines.
+  await closedCapture.load(`closed-capture-${place}`, { onReplaced: () => unsavedCapture.isBlank && onReplaced?.() })
 }
