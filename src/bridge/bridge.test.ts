@@ -190,6 +190,15 @@ test('events keep their order, and each subscription ends by itself', async () =
   expect(heard).toEqual([['one', true], ['two', true], ['open', 'a.md'], ['two', false], ['second']])
 })
 
+test('of several tabs, the one that asked last gets the dialogs', async () => {
+  handle('is-fullscreen', () => true)
+  const tabs = { first: openPage(), second: openPage('second') }
+  for (const name of ['second', 'first'] as const) {
+    await tabs[name].isFullScreen()
+    expect(channels.pages.main()?.windowId).toBe(name)
+  }
+})
+
 test('a window that reloads has a new page, and the old one is gone', async () => {
   const seen: Page[] = []
   const gone = vi.fn()

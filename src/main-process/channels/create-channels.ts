@@ -56,6 +56,9 @@ export function createChannels(
   function receive(page: ConnectedPage, [kind, ...rest]: FromPage) {
     if (kind === 'request') {
       const [id, channel, args] = rest as [number, string, unknown[]]
+      // Of several tabs in the user's own browser, the last one that asked is the main page: dialogs belong there.
+      pages.delete(page)
+      pages.add(page)
       void answer(page, id, channel, args)
       return
     }
