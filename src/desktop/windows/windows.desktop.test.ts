@@ -3,9 +3,10 @@ import { writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { PDF_FORM_ENTERED } from '#shared/pdf-form-entered.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
+import { createShortcuts } from '../system/shortcuts.ts'
 import type { DesktopWindow, Rect, WindowOptions } from '../types.ts'
 import { findBrowser } from './browser.ts'
 import { limitPage, serveOnce } from './foreign-page.ts'
@@ -207,6 +208,22 @@ test('the close button asks, and a kept window comes back as it was', async () =
 
   await pressClose()
   await eventually(() => window.isDestroyed()).toBe(true)
+})
+
+test('a window that is opened by a shortcut keeps the focus when the keys are let go', async () => {
+  const window = await show(windows, {}, { x: 120, y: 90 })
+  await window.evaluate('void addEventListener("keydown", ({ key }) => (globalThis.pressed = key))')
+  await show(windows, {}, { x: 900, y: 90 })
+  const shortcuts = await createShortcuts(console.warn)
+  onTestFinished(() => shortcuts.close())
+  await shortcuts.register('Alt+Shift+N', () => window.focus())
+  xdotool('mousemove', '200', '200', 'keydown', 'alt', 'keydown', 'shift', 'keydown', 'n')
+  await eventually(() => window.isFocused()).toBe(true)
+  const left = vi.fn()
+  window.on('blur', left)
+  xdotool('keyup', 'n', 'keyup', 'shift', 'keyup', 'alt', 'key', 'b')
+  await eventually(() => window.evaluate('pressed')).toBe('b')
+  expect(left).not.toHaveBeenCalled()
 })
 
 test('Ctrl+W closes only the list that is open', async () => {

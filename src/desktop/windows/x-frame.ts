@@ -273,7 +273,9 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
       if (isThemed()) activate()
       // Grabs by menus, shortcuts and drags take the focus only for a moment.
     } else if (event.name === 'FocusIn' && event.mode !== 1) setFocused(state.shown)
-    else if (event.name === 'FocusOut' && event.mode !== 1 && event.detail !== 2 && !isThemed()) setFocused(false)
+    // A key that opens a window may be let go only when that has the focus: this ends its grab (2), and no focus.
+    else if (event.name === 'FocusOut' && event.mode !== 1 && event.mode !== 2 && event.detail !== 2 && !isThemed())
+      setFocused(false)
   }
 
   const setBounds = (bounds: Partial<Rect>) => {
