@@ -20,7 +20,7 @@ beforeEach(() => {
       handle: (name: string, handler: unknown) =>
         void (name.endsWith('store-vault-path') && (store = handler as typeof store)),
     },
-    pages: { all: () => [], broadcast() {} },
+    pages: { all: () => [], broadcast() {}, broadcastExcept() {} },
     indexing: { changeVault: (change) => change() },
     followers: [],
     sealBeforeLeaving: async () => {},

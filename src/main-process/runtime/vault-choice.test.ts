@@ -23,7 +23,7 @@ function start(isNewHome = false) {
           choose = (path) => (handler as (page: Page, path: string) => Promise<void>)(page, path)
       },
     },
-    pages: { all: () => [], broadcast() {} },
+    pages: { all: () => [], broadcast() {}, broadcastExcept() {} },
     indexing: { changeVault: (change) => change() },
     followers: [{ followVault: followed }],
     sealBeforeLeaving: async () => {},
