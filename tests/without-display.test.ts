@@ -118,8 +118,10 @@ test('a tab says so when another one opens another vault', async () => {
   mkdirSync(other)
   const open = (path: string) => page.evaluate((to) => window.appBridge!.storeVaultPath!(to), path)
   await open(other)
-  await left.getByRole('alertdialog', { name: 'Another vault is open' }).waitFor()
+  const notice = left.getByRole('alertdialog', { name: 'Another vault is open' })
+  await notice.waitFor()
   await open(vault)
+  await notice.waitFor({ state: 'detached' })
 })
 
 test('a start at a display takes over, once all is saved', async () => {

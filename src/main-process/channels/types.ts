@@ -46,7 +46,7 @@ export interface ChannelRegistry {
 /** The pages that are open now. */
 export interface Pages {
   all(): Page[]
-  /** The main window's page, or null. */
+  /** The main window's page, or null. Of several tabs in the user's own browser, it is the one that asked last. */
   main(): Page | null
   /** Encodes the payload once for all of them. */
   broadcast<Name extends EventName>(event: Name, ...payload: EventPayload<Name>): void

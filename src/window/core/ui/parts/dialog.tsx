@@ -76,6 +76,8 @@ export interface Question {
   cancel?: string
   /** A click outside the dialog counts as "no". */
   clickAway?: boolean
+  /** Withdraws the question, which counts as "no". */
+  signal?: AbortSignal
 }
 
 interface OpenQuestion {
@@ -114,12 +116,13 @@ export async function confirmAction({
   danger,
   cancel = 'Cancel',
   clickAway,
+  signal,
 }: Question): Promise<boolean> {
   const buttons = [
     { label: cancel, kind: 'plain' } as const,
     { label: action, kind: danger ? 'danger' : 'main' } as const,
   ]
-  return (await askQuestion({ title, text, buttons, escape: 0, clickAway })) === 1
+  return (await askQuestion({ title, text, buttons, escape: 0, clickAway, signal })) === 1
 }
 
 /** Rendered once, at the root. Shows the open questions one after another, the oldest first. */
