@@ -40,10 +40,15 @@ test("the day beside the notes follows the day's note, and writes to it", async 
   )
 
   await day.getByRole('button', { name: 'Rest, 11:30 - 12:30' }).press('Enter')
-  await yorv.whileStalled(async () => {
-    await page.getByRole('button', { name: 'Notes', exact: true }).click()
-    await yorv.type('Slept well')
+  // On a slow disk, the notes are read again only after the new one was opened.
+  await page.evaluate(() => {
+    const { send } = WebSocket.prototype
+    WebSocket.prototype.send = function (data) {
+      setTimeout(() => send.call(this, data), 100)
+    }
   })
+  await page.getByRole('button', { name: 'Notes', exact: true }).click()
+  await yorv.type('Slept well')
   await page.getByRole('tab', { name: /^Rest - / }).waitFor()
   await yorv.untilWritingIn('Slept well')
   await yorv.press('Control+s')

@@ -160,6 +160,8 @@ export function createPlannerActions() {
     async cardChanged(cardNumber: number, retarget: PlannerCardRetarget): Promise<PlannerCardTarget | null> {
       /** Another one may have been opened meanwhile, and this one closed. */
       const isLatest = () => screen.getState().cardNumber === cardNumber
+      // A card that stays until the notes are read again would take the focus from what it has opened.
+      if (retarget === null && isLatest()) screen.setState({ card: null })
       const shown = () => (isLatest() ? screen.getState().card : null)
       const plan = await latest().reload()
       const target = findTarget(retarget, plan, shown()?.anchor ?? ELSEWHERE)
