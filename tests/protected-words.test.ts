@@ -47,7 +47,8 @@ async function untilFieldsAreStored() {
 
 async function open(name: string, words: string) {
   await yorv.page.getByRole('treeitem', { name, exact: true }).click()
-  await yorv.page.locator('.cm-content', { hasText: words }).click()
+  // The note before may still be there, with this one embedded in it.
+  await yorv.page.locator(`.cm-content[contenteditable="true"][aria-label="${name}"]`, { hasText: words }).click()
   await yorv.page.keyboard.press('Control+Home')
 }
 

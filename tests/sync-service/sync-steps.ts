@@ -147,8 +147,9 @@ export async function settleConflicts(yorv: Driver, log: string[] = []): Promise
       if (await preview.isVisible()) await preview.click()
       await version.getByRole('button', { name: 'Use this version' }).click()
     }
-    // The next one may stand in its place.
+    // The next one may stand in its place. The number of conflicts follows a moment later.
     await yorv.until('the choice', async () => (await card.allTextContents())[0] !== text)
+    await yorv.until('the number', () => settings.getByRole('button', { name: 'Conflict Center' }).isEnabled())
   }
 }
 
