@@ -217,6 +217,8 @@ test('who drags notes into or out of a protected folder learns what anybody can 
   await yorv.until('the second note', async () =>
     (await readdir(join(yorv.vault, 'Secret'))).includes('Trip.md.yorv-lock'),
   )
+  // The rows below it move.
+  await page.locator('[aria-level="2"]').and(yorv.row('Trip')).waitFor()
   await dragTo('Zoo', 'Work')
   await page.getByText('"Zoo" is no longer protected').waitFor()
   expect(await yorv.read('Work/Zoo.md')).toBe('Apes')

@@ -171,8 +171,7 @@ test.each([
   await yorv.press(redo, redo)
   await yorv.untilSaved('Plan.md', bothTicked)
   await yorv.press(undo, undo, undo)
-  await yorv.until('the words to go', async () => !(await yorv.read('Plan.md')).includes('day'))
-  expect(await yorv.read('Plan.md')).toContain('- [ ] Call Ann\n- [ ] Paint\n')
+  await yorv.untilSaved('Plan.md', 'Top\n\n- [ ] Call Ann\n- [ ] Paint\n')
 })
 
 test('Ctrl+Z takes back one by one what was done to a note on other pages and in the other pane', async () => {
