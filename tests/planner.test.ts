@@ -56,6 +56,9 @@ test("the day beside the notes follows the day's note, and writes to it", async 
   await yorv.until('the typed notes', async () =>
     (await yorv.read(made)).endsWith('\n\n## Notes\nSlept well\n\n## Follow-ups\n'),
   )
+  // Its link came into the day's note while that was being left.
+  await yorv.row(note.split('/')[1]!.slice(0, -3)).click()
+  await yorv.untilWritingIn('Schedule')
 })
 
 test('keys that follow on a look at a block are for no note, and Ctrl+Z takes back its move', async () => {

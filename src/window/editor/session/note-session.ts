@@ -36,7 +36,7 @@ interface EditElsewhere {
  */
 export class NoteSession extends OpenFile<NoteSessionPorts> {
   readonly viewers = new Set<NoteViewer>()
-  readonly history: TextHistory
+  history: TextHistory
   /** Resolves once the session has the unsaved text of an earlier start. */
   restored: Promise<void> | undefined
   protected readonly failureLog = '[Editor] Error saving file:'
@@ -123,10 +123,11 @@ export class NoteSession extends OpenFile<NoteSessionPorts> {
     return this.#anchors.size > 0
   }
 
-  /** Cuts off the anchors that are still held. */
+  /** Cuts off the anchors that are still held, and the history: what is still being read must not change it any more. */
   end() {
     for (const anchor of this.#anchors) anchor.session = null
     this.#anchors.clear()
+    this.history = new TextHistory()
   }
 
   /** Throws if the file was deleted. A save would bring it back. */
