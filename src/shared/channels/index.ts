@@ -73,6 +73,7 @@ type Member<Entry> =
 /** The type of `window.appBridge`. */
 export type AppBridge = { [Name in keyof Table]: Member<Table[Name]> } & {
   getPlatform(): string
+  isConnected(): boolean
   getPathForFile(file: File): string
   inlineAutocorrectSuggestions(word: string): Promise<{ suggestions: string[] }>
 }
