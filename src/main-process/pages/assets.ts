@@ -10,7 +10,7 @@ import { parseByteRange } from './byte-range.ts'
 interface AssetRequest {
   /** "yorv-asset://vault/Images/x.png" */
   url: string
-  headers: { range?: string; 'if-range'?: string | string[] }
+  headers: { range?: string; 'if-range'?: string | string[]; 'sec-fetch-dest'?: string | string[] }
 }
 
 interface AssetResponse {
@@ -54,7 +54,10 @@ export function createAssetHandler({ getVaultPath, readProtectedBytes }: AssetSo
         console.warn('[Protocol] File not found:', file, '(from URL:', request.url, ')')
         return plain(404, 'Not found')
       }
-      const content = isLockedFilePath(file) ? await openProtected(file, readProtectedBytes) : await openPlain(file)
+      const isProtected = isLockedFilePath(file)
+      // Opened in a tab of its own, it would come to lie readable among the downloads.
+      if (isProtected && request.headers['sec-fetch-dest'] === 'document') return plain(403, 'This file is protected')
+      const content = isProtected ? await openProtected(file, readProtectedBytes) : await openPlain(file)
       return content ? await serveContent(content, assetMimeType(name), request) : plain(423, 'Locked')
     } catch (error) {
       console.error('[Protocol] Error serving asset:', error)

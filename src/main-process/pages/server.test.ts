@@ -226,6 +226,11 @@ describe('files of the vault', () => {
     expect(await policy('hundred.pdf')).toBe("script-src 'none'")
   })
 
+  test('none that is protected as a page of its own, which browsers store', async () => {
+    const answer = await get('/vault/Open/boat.png', { cookie, 'sec-fetch-dest': 'document' })
+    expect([answer.status, answer.body]).toEqual([403, 'This file is protected'])
+  })
+
   const whole = '0123456789'.repeat(10)
   test.each<[string, string, number, string, string?]>([
     ['hundred.pdf', 'bytes=0-', 206, 'bytes 0-99/100', whole],
