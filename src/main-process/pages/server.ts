@@ -168,15 +168,11 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
         client.close(PROGRAM_ENDED)
         client.terminate()
       }
-      await Promise.all(
-        servers.map(
-          (server) =>
-            new Promise<void>((resolve) => {
-              server.close(() => resolve())
-              server.closeAllConnections()
-            }),
-        ),
-      )
+      // Nobody waits for the sockets of a page in development, which only its browser closes.
+      for (const server of servers) {
+        server.close()
+        server.closeAllConnections()
+      }
     },
   }
 }
