@@ -363,9 +363,10 @@ export function editCells(container: HTMLElement, view: EditorView) {
     enterFromBeside(view, container, event)
   })
   listen('mousedown', (cell, event) => {
-    // A click that follows a link must not open the cell for editing.
-    const isLink = (event.target as Element).closest('a, .cm-wikilink')
-    if (isLink && (isModClick(event) || event.button === 1) && !isEdited(cell)) event.preventDefault()
+    // A click that follows a link must not open the cell for editing. Nor must the middle button: all of the cell would
+    // be selected, and what is pasted would replace it.
+    const isFollowed = isModClick(event) && (event.target as Element).closest('a, .cm-wikilink')
+    if ((isFollowed || event.button === 1) && !isEdited(cell)) event.preventDefault()
     // The browser marks the word of a double click only if nothing is selected, but the first click has selected the cell.
     if (event.detail === 2 && isEdited(cell)) getSelection()!.collapseToStart()
   })

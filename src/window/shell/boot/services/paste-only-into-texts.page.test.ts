@@ -26,3 +26,15 @@ test('the middle button pastes into texts, and nowhere by the way', async () => 
     Picture: 'kept out',
   })
 })
+
+test('a browser that pastes after the click is kept out as well, and still opens links', async () => {
+  await bench.show('shell/boot/services/paste-only-into-texts.fixture.tsx')
+  const { page } = bench
+  await page.evaluate(() => {
+    document.title = ''
+    addEventListener('auxclick', (event) => (document.title += event.defaultPrevented ? 'kept out,' : 'free,'))
+  })
+  for (const name of ['Plan', 'Words', 'Followed', 'Link', 'Picture'])
+    await page.getByText(name, { exact: true }).click({ button: 'middle' })
+  await expect.poll(() => page.title()).toBe('kept out,free,kept out,free,kept out,')
+})
