@@ -15,7 +15,6 @@ export function plainIndex(database, paths) {
   const task =
     database.prepare(`INSERT INTO action_items (id, note_path, content_hash, line_number, text, clean_text, created_at, updated_at)
     VALUES (?, ?, ?, ?, ?, ?, '', '')`)
-  let taskId = 0
   const insert = database.transaction((some) => {
     for (const path of some) {
       const content = readFileSync(path, 'utf8')
@@ -30,7 +29,7 @@ export function plainIndex(database, paths) {
           noteTag.run(path, name)
         }
         const item = /^\s*- \[.\] (.*)/.exec(line)
-        if (item) task.run(String(taskId++), path, item[1], index + 1, item[1], item[1])
+        if (item) task.run(`${path}:${index}`, path, item[1], index + 1, item[1], item[1])
       }
     }
   })

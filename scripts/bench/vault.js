@@ -100,9 +100,11 @@ function plainSave(database, path, content) {
   database.transaction(() => {
     const row = database.prepare('SELECT id FROM notes_fts_content WHERE c0 = ?').pluck().get(path)
     database.prepare('DELETE FROM notes_fts WHERE rowid = ?').run(row)
-    database
-      .prepare('INSERT INTO notes_fts (rowid, path, title, content) VALUES (?, ?, ?, ?)')
-      .run(row, path, basename(path, '.md'), content)
+    database.prepare('DELETE FROM notes WHERE path = ?').run(path)
+    database.prepare('DELETE FROM backlinks WHERE source_path = ?').run(path)
+    for (const table of ['note_tags', 'action_items'])
+      database.prepare(`DELETE FROM ${table} WHERE note_path = ?`).run(path)
+    plainIndex(database, [path])
   })()
 }
 
@@ -246,6 +248,8 @@ async function bench(count) {
         Promise.all([
           page.query('SELECT * FROM backlinks WHERE target_path = ?', [path]),
           page.query('SELECT * FROM backlinks WHERE LOWER(target_name) = ?', [name]),
+          // Links may also write the note's folder or a heading.
+          page.query('SELECT DISTINCT target_name FROM backlinks WHERE target_name LIKE ?', [`%${name}%`]),
           page.query('SELECT path, content FROM notes_fts WHERE notes_fts MATCH ? LIMIT 100', [`content : ${name}`]),
         ]),
       ),
