@@ -16,7 +16,7 @@ test.each([
   ],
   // The end of the code has not arrived yet.
   ['```\nb\n\nc', ['<pre><code>b\n\nc\n</code></pre>']],
-  ['2. two\n3. three\nfour', ['<ol start="2">\n<li>two</li>\n<li>three</li>\n</ol>', '<p>four</p>']],
+  ['2. May\n7. June\nb', ['<ol start="2">\n<li value="2">May</li>\n<li value="7">June</li>\n</ol>', '<p>b</p>']],
   // This could become a list.
   ['one\n-', ['<p>one<br>-</p>']],
   ['- [x] one', [`<ul>\n<li><span class="ask-brain-task" role="img" aria-label="Done">✓</span>one</li>\n</ul>`]],
