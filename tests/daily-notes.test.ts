@@ -19,7 +19,7 @@ test('a mood leaves the rest of the note alone, and the days can be walked throu
   yorv = await Driver.start({
     notes: {
       [fileOf(0)]: `---\n${front}---\nSailed home\n`,
-      [fileOf(-1)]: 'Mended the sail\nQuay 3\n\n![[heron.svg]]\n',
+      [fileOf(-1)]: 'Mended the sail\nQuay 3\n\n![[heron.svg]]\n\n3. May\n7. June\n',
       'Pictures/2026/heron.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="70" height="50" />',
       [fileOf(-4)]: `${'Rain all day. '.repeat(20)}\nBought rope\n`,
     },
@@ -90,6 +90,7 @@ test('a mood leaves the rest of the note alone, and the days can be walked throu
   const heron = day(dateFromToday(-1)).getByAltText('heron.svg')
   expect(await day(dateFromToday(-1)).innerText()).toContain('Mended the sail\nQuay 3')
   await expect.poll(() => heron.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(70)
+  expect(await day(dateFromToday(-1)).getByText('June').getAttribute('value')).toBe('7')
   await day(today).hover()
   await day(today).getByRole('button', { name: 'Edit this day' }).click()
   await yorv.type(' and slept')

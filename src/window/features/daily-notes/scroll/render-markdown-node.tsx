@@ -162,7 +162,8 @@ export function renderMarkdownNode(given: Token, key: Key): ReactNode {
       return renderList(node, key)
     case 'list_item':
       return (
-        <li key={key} data-task={node.task || undefined}>
+        // Lines also begin with days: below "3. May", a list would make "4. June" of "7. June".
+        <li key={key} value={Number.parseInt(node.raw, 10) || undefined} data-task={node.task || undefined}>
           {children(node.tokens)}
         </li>
       )
