@@ -169,12 +169,15 @@ function joinInnerList(item: string): string {
 }
 
 function convertList(element: HTMLElement, name: string, marks: OpenMarks): string {
-  const first = Number.parseInt(element.getAttribute('start') ?? '', 10)
+  const { start } = element as HTMLOListElement
   const items: string[] = []
+  const numbers: number[] = []
   let before = ''
   for (const child of element.childNodes) {
     if (child.nodeName === 'LI') {
       items.push(convertItem(child as HTMLElement, marks))
+      // Days have numbers of their own.
+      numbers.push((child as HTMLLIElement).value || (numbers.at(-1) ?? start - 1) + 1)
       continue
     }
     // Office programs put a nested list after its item instead of into it.
@@ -184,7 +187,7 @@ function convertList(element: HTMLElement, name: string, marks: OpenMarks): stri
     else before += `${beside}\n`
   }
   const lines = items.map((item, index) => {
-    const marker = name === 'ul' ? '- ' : `${(Number.isNaN(first) ? 1 : first) + index}. `
+    const marker = name === 'ul' ? '- ' : `${numbers[index]}. `
     return marker + joinInnerList(item.replace(/\n{3,}/g, '\n\n')).replaceAll('\n', '\n    ')
   })
   return markdownBlock(before + lines.join('\n'))

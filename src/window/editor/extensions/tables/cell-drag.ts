@@ -8,8 +8,8 @@ import { withinTableCell } from './table-model.ts'
 export function dragCellText(cell: HTMLElement, { dataTransfer }: DragEvent, view: EditorView) {
   const selected = isEdited(cell) ? selectionInCell(cell) : null
   if (!dataTransfer || !selected) return
-  offerMarkdown(view.state, dataTransfer, cell.textContent.slice(selected.from, selected.to))
   const inNote = selectionInNote(view, cell)
+  offerMarkdown(view.state, dataTransfer, cell.textContent.slice(selected.from, selected.to), inNote ?? undefined)
   if (inNote) beginDrag(view, inNote)
 }
 

@@ -324,6 +324,20 @@ test('text that is dragged into, within and out of cells moves in one step', asy
   }
 })
 
+test('a value that is dragged out of a cell keeps its sign in other programs', async () => {
+  await open('| a |\n| - |\n| > 5 |', [...live, ['extensions/clipboard/index.ts', 'clipboardExtension', {}]])
+  await cell(1, 0).click()
+  await cell(1, 0).click()
+  await press('Control+a')
+  const offered = () =>
+    bench.run(() => {
+      const dataTransfer = new DataTransfer()
+      document.activeElement!.dispatchEvent(new DragEvent('dragstart', { dataTransfer, bubbles: true }))
+      return dataTransfer.getData('text/html')
+    })
+  await expect.poll(offered).toBe('&gt; 5')
+})
+
 test('buttons and menu change the table and leave the cursor in it', async () => {
   await open(`x\n\n${table}\n\ny`)
   const button = (name: string) => bench.page.getByRole('button', { name, exact: true }).click()
