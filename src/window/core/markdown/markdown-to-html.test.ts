@@ -36,6 +36,11 @@ test.each([
   ],
   ['Quay 3\nHull\n\n`a\nb`', '<p>Quay 3<br>Hull</p>\n<p><code>a b</code></p>\n'],
   ['- a\n- b\n  c\nText\n---\n', '<ul>\n<li>a</li>\n<li>b<br>c</li>\n</ul>\n<p>Text</p>\n<hr>\n'],
+  ['- 3. May\n- > 50 mg\n', '<ul>\n<li>3. May</li>\n<li>&gt; 50 mg</li>\n</ul>\n'],
+  [
+    '- 3. May\n\n- [ ] 3. a',
+    '<ul>\n<li><p>3. May</p>\n</li>\n<li><p><input disabled="" type="checkbox"> 3. a</p>\n</li>\n</ul>\n',
+  ],
   ['1. a\n\nTitle\n===\n', '<ol>\n<li>a</li>\n</ol>\n<h1>Title</h1>\n'],
   ['> a\n> b\nText', '<blockquote>\n<p>a<br>b</p>\n</blockquote>\n<p>Text</p>\n'],
 ])('%j with its lines as in the editor', (text, html) =>
