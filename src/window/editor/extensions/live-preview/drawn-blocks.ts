@@ -84,8 +84,10 @@ const typeAtEdge = (beside: Beside): Extension =>
     keydown(event, view) {
       const { state } = view
       const { ranges, main } = state.selection
-      const text = event.key
-      if (!isCharacter(event) || state.readOnly || ranges.length > 1 || !main.empty) return false
+      // Dead keys and input methods write by themselves, but need a line for it.
+      const isComposed = !event.isComposing && !event.ctrlKey && /^(?:Dead|Process)$/.test(event.key)
+      const text = isComposed ? '' : event.key
+      if (!(isComposed || isCharacter(event)) || state.readOnly || ranges.length > 1 || !main.empty) return false
       const parts = beside(state, main.head, text)
       if (!parts) return false
       const [before, after] = parts
@@ -95,7 +97,7 @@ const typeAtEdge = (beside: Beside): Extension =>
         userEvent: 'input.type',
         scrollIntoView: true,
       })
-      return true
+      return !isComposed
     },
   })
 

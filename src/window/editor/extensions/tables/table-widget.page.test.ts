@@ -446,6 +446,22 @@ test.each([
 })
 
 test.each([
+  [`${row}\n`, [], `Žl|\n${row}\n`],
+  [`${row}\n`, ['Control+End'], `${row}\n\nŽl|`],
+  [`${row}\n\nb`, ['Control+End', 'Home', 'ArrowLeft'], `${row}\n\nŽl|\nb`],
+  [row, ['Control+End'], `${row}\n\nŽl|`],
+])('a letter from a dead key beside a table: %j %j', async (note, keys, expected) => {
+  await open(note)
+  await press(...keys)
+  const keyboard = await bench.page.context().newCDPSession(bench.page)
+  await keyboard.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Dead' })
+  await keyboard.send('Input.imeSetComposition', { text: 'ˇ', selectionStart: 1, selectionEnd: 1 })
+  await keyboard.send('Input.insertText', { text: 'Ž' })
+  await type('l')
+  expect(await bench.text()).toBe(expected)
+})
+
+test.each([
   [`${row}\n`, [], 'x y', `x y|\n${row}\n`],
   [row, ['Control+End'], 'x\ny', `${row}\n\nx\ny|`],
   [`${row}\n`, ['Control+End'], '| 1 |\n', `${row}\n| 1 |\n|`],
