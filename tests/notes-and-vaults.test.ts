@@ -167,8 +167,12 @@ test('a protected folder keeps the last words, and none of them can be read with
     await inTree('Diary').click()
   }
   await choose('Secret', 'Protect with password...')
+  const password = page.getByLabel('Password', { exact: true })
+  await password.fill('correct')
+  await page.mouse.click(9, 9)
+  await page.keyboard.type(' horse')
+  expect(await password.inputValue()).toBe('correct horse')
   for (const [label, text] of Object.entries({
-    Password: 'correct horse',
     'Confirm password': 'correct horse',
     'Answer 1': 'a',
     'Answer 2': 'b',

@@ -97,7 +97,8 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
   }
 
   return (
-    <Dialog title={title} onClose={close}>
+    // After a click beside a half-typed password, the rest of it would be written into the open note.
+    <Dialog title={title} onClose={close} clickAway={!typed.password}>
       <form className="protected-item" onSubmit={(event) => void submit(event)}>
         <p className="item-name">
           <Icon of={mode === 'protect' ? Lock : LockOpen} />
