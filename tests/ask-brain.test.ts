@@ -43,6 +43,13 @@ test('a question is answered from the notes of a folder, and the chat outlasts a
   await yorv.page.getByText('A clap takes 2.1 seconds to fade. S1').waitFor()
   await expect.poll(() => sources().allInnerTexts()).toEqual([expect.stringContaining('Echo')])
   expect(JSON.stringify(vendor.getRequests())).not.toContain('shed')
+  const copied = yorv.page.evaluate(async () => {
+    const paste = await new Promise<ClipboardEvent>((resolve) => addEventListener('paste', resolve, { once: true }))
+    return paste.clipboardData!.getData('text/html')
+  })
+  await yorv.page.getByText('2.1 seconds', { exact: true }).dblclick()
+  await yorv.press('Control+c', 'Control+v', 'Control+z')
+  expect(await copied).toMatch(/ color: rgb\(0, 0, 0\);(?!.*background-color)/)
   await yorv.page.getByRole('button', { name: 'Continue in a note' }).dblclick()
   await yorv.untilWritingIn('From Ask Brain')
   await yorv.press('Control+l')

@@ -125,11 +125,17 @@ function chooseClass(prefix: string, names: string[], name: string) {
  * Stops all colour transitions while the theme changes. Otherwise a text that fades by itself could not be read on its
  * new background. This is no class, since the next start takes over the document's classes.
  */
-function stopFading() {
+function stopFading(change = '') {
   const { dataset } = rootElement()
-  dataset.changesColors = ''
-  requestAnimationFrame(() => requestAnimationFrame(() => delete dataset.changesColors))
+  dataset.changesColors = change
+  requestAnimationFrame(() => {
+    dataset.changesColors = ''
+    requestAnimationFrame(() => delete dataset.changesColors)
+  })
 }
+
+/** The browser copies colours along, and light words from a dark window can't be seen in a letter. */
+export const copyInBlack = ({ defaultPrevented }: Event) => defaultPrevented || stopFading('copy')
 
 /** Writes the settings for the appearance onto the document, where the style sheet reads them. */
 export function applySettingsToDocument(settings: SettingsMap) {

@@ -1,4 +1,4 @@
-export { applySettingsToDocument } from './appearance.ts'
+export { applySettingsToDocument, copyInBlack } from './appearance.ts'
 export { changeUiLanguage } from './change-ui-language.ts'
 export { rememberLook } from './first-look.ts'
 export { followSettings } from './follow-settings.ts'
