@@ -15,9 +15,10 @@ const isWholeRow = (row: string, columns: number) => row.trimEnd().endsWith('|')
 /** Returns the line breaks that keep words typed right before or after a table from becoming cells. */
 function besideTable(state: EditorState, position: number, text: string): [before: string, after: string] | null {
   const { doc } = state
+  const line = doc.lineAt(position)
   const drawn = findDrawnBlock(
     drawnTables(state),
-    position - 1,
+    line.from - 1,
     position,
     ({ from, to }) => from === position || to <= position,
   )
@@ -25,8 +26,14 @@ function besideTable(state: EditorState, position: number, text: string): [befor
   if (!table) return null
   const { from, to, prefixes, startLine, separatorLine, endLine } = table
   if (position === from) return ['', '\n']
-  // With a "|", the user begins another row.
-  if (position > to) return doc.lineAt(position).length || text.startsWith('|') ? null : ['\n', '']
+  if (position > to) {
+    const isBlank = (number: number) => number > doc.lines || /^[\s>]*$/.test(doc.line(number).text)
+    const isRow = text.startsWith('|')
+    // Another row may follow, unless it would take in the text below.
+    if (!isBlank(line.number) || ((isRow || line.length) && isBlank(line.number + 1))) return null
+    const gap = `\n${doc.sliceString(line.from, position)}`
+    return isRow ? ['', gap] : [gap, '']
+  }
   const rowAt = (line: number) => doc.line(line).text.slice(prefixes[line - startLine]!.length)
   const columns = parseTableAlignments(rowAt(separatorLine)).length
   const prefix = prefixes[1]!

@@ -437,12 +437,22 @@ test.each([
   [`${row}\n`, ['Control+End'], '| 1 |', `${row}\n| 1 ||`],
   [`${row}\n\nb`, ['ArrowRight', 'ArrowRight', 'ArrowRight', 'ArrowLeft'], 'x', `${row}\n\nx|\nb`],
   [row, ['Control+End'], 'xy', `${row}\n\nxy|`],
+  [`${row}\n  \nb`, ['Control+End', 'Home', 'ArrowLeft'], 'xy', `${row}\n  \n  xy|\nb`],
+  [`${row}\n\nb`, ['Control+End', 'Home', 'ArrowLeft'], '| 1 |', `${row}\n| 1 ||\n\nb`],
   ['', [], '| a |\n| - |\n| 1 |', `${row}\n| 1 ||`],
+  ['', [], '> a | b\n--- | ---\n1', '> a | b\n> --- | ---\n> 1|'],
 ])('typing beside a table: %j %j %j', async (note, keys, words, expected) => {
   await open(note)
   await press(...keys)
   await type(words)
   expect(await bench.text()).toBe(expected)
+})
+
+test('words that begin with Tab below a table leave the text there alone', async () => {
+  await open(`${row}\n\nb`, [['/tests/editor-bench/setups.ts', 'wholeEditor']])
+  await press('Control+End', 'Home', 'ArrowLeft', 'Tab')
+  await type('xy')
+  expect(await bench.text()).toBe(`${row}\n\n   xy|\nb`)
 })
 
 test.each([
