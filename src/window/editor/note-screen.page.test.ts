@@ -50,3 +50,19 @@ test('a note that has opened as text stays text while tasks are written, and the
   await view('Editor view').click()
   await page.locator('.cm-content:focus').waitFor()
 })
+
+test('a drag, which ends without "mouseup", leaves nothing behind that keeps the next note from changing', async () => {
+  const { files } = await bench.show('editor/opened-notes.fixture.tsx', {
+    props: { notes: ['Tea.md', 'List.md'], writes: true },
+    notes: { 'Tea.md': 'Tea', 'List.md': 'Milk, bread and butter' },
+  })
+  const { page } = bench
+  await page.getByText('butter').hover()
+  await page.mouse.down()
+  // A click would move the pointer, which ends the press.
+  await page.getByRole('button', { name: 'Go back' }).dispatchEvent('click')
+  await page.locator('.cm-line', { hasText: 'Tea' }).waitFor()
+  await page.keyboard.press('Enter')
+  await expect.poll(() => files.get('/vault/Tea.md')).toBe('\nTea')
+  await page.mouse.up()
+})

@@ -227,6 +227,8 @@ export class MarkdownEditor {
   async #open(opening: NoteOpening, tabId: string | null, path: string | null): Promise<void> {
     const placeBeside = path === null ? null : activePlaceIn(path)
     this.#leave()
+    // A drag has no "mouseup". The editor would look for the place of the press in the next note, and fail to change it.
+    document.dispatchEvent(new MouseEvent('mousemove'))
     this.#opening = opening
     this.tabId = tabId
     this.wantedPath = path
