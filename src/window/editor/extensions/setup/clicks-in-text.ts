@@ -2,6 +2,7 @@ import { EditorSelection, type Text } from '@codemirror/state'
 import { EditorView, ViewPlugin } from '@codemirror/view'
 import { parseCalloutHeader } from '../callouts/callout-header.ts'
 import { hiddenBefore } from '../live-preview/hidden-syntax.ts'
+import { setLivePreviewHold } from '../live-preview/index.ts'
 import { unspacedWordAt, type Word } from './unspaced-words.ts'
 
 const WORDS = /[\p{L}\p{N}_]+/gu
@@ -118,4 +119,15 @@ const clickBesideText = ViewPlugin.define(({ scrollDOM, contentDOM }) => {
   return { destroy: () => scrollDOM.removeEventListener('mousedown', press) }
 })
 
-export const clicksInText = [doubleClick, clickInCalloutTitle, clickBesideText]
+/** The middle button pastes where it is pressed. A text that only now gets the focus would keep its old selection. */
+const middleClick = EditorView.mouseSelectionStyle.of((view, press) => {
+  if (press.button !== 1 || view.hasFocus) return null
+  const selection = { anchor: placeUnder(view, press).pos }
+  view.dispatch({ selection, effects: setLivePreviewHold.of(true) })
+  view.focus()
+  // A table's cell that loses the focus selects its own words.
+  view.dispatch({ selection })
+  return null
+})
+
+export const clicksInText = [doubleClick, clickInCalloutTitle, clickBesideText, middleClick]

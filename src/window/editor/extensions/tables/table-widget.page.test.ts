@@ -271,6 +271,18 @@ test('a word that an input method composes stays in its cell when another progra
   expect(await text()).toBe('| a | n | b |\n| - | - | - |\n| x | n | 日記 |')
 })
 
+test('the middle button pastes where it is pressed, also what is selected in a cell', async () => {
+  await open('a\n\n| b |\n| - |\n\n**cd**', [...live, ['extensions/setup/clicks-in-text.ts', 'clicksInText']])
+  await press('Control+a')
+  await cell(0, 0).click()
+  const { x, y } = await bench.run((view) => {
+    const { left, top } = view.coordsAtPos(view.state.doc.length - 3)!
+    return { x: left, y: top + 5 }
+  })
+  await bench.page.mouse.click(x, y, { button: 'middle' })
+  expect(await bench.text()).toBe('a\n\n| b |\n| - |\n\n**cb|d**')
+})
+
 test('text that is dragged into, within and out of cells moves in one step', async () => {
   const { mouse, keyboard } = bench.page
   const note = 'word\n\n|a|b|\n|:--|--:|\n| one two | 2 |\n\ny'
