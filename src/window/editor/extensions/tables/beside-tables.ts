@@ -28,11 +28,9 @@ function besideTable(state: EditorState, position: number, text: string): [befor
   if (position === from) return ['', '\n']
   if (position > to) {
     const isBlank = (number: number) => number > doc.lines || /^[\s>]*$/.test(doc.line(number).text)
-    const isRow = text.startsWith('|')
-    // Another row may follow, unless it would take in the text below.
-    if (!isBlank(line.number) || ((isRow || line.length) && isBlank(line.number + 1))) return null
-    const gap = `\n${doc.sliceString(line.from, position)}`
-    return isRow ? ['', gap] : [gap, '']
+    // With a "|", the user begins another row. Behind blanks, words may be one, too, if no text follows to be taken in.
+    if (text.startsWith('|') || !isBlank(line.number) || (line.length && isBlank(line.number + 1))) return null
+    return [`\n${doc.sliceString(line.from, position)}`, '']
   }
   const rowAt = (line: number) => doc.line(line).text.slice(prefixes[line - startLine]!.length)
   const columns = parseTableAlignments(rowAt(separatorLine)).length

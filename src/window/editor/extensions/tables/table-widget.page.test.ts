@@ -450,7 +450,6 @@ test.each([
   [`${row}\n\nb`, ['ArrowRight', 'ArrowRight', 'ArrowRight', 'ArrowLeft'], 'x', `${row}\n\nx|\nb`],
   [row, ['Control+End'], 'xy', `${row}\n\nxy|`],
   [`${row}\n  \nb`, ['Control+End', 'Home', 'ArrowLeft'], 'xy', `${row}\n  \n  xy|\nb`],
-  [`${row}\n\nb`, ['Control+End', 'Home', 'ArrowLeft'], '| 1 |', `${row}\n| 1 ||\n\nb`],
   ['', [], '| a |\n| - |\n| 1 |', `${row}\n| 1 ||`],
   ['', [], '> a | b\n--- | ---\n1', '> a | b\n> --- | ---\n> 1|'],
 ])('typing beside a table: %j %j %j', async (note, keys, words, expected) => {
