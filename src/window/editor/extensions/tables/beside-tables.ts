@@ -3,7 +3,7 @@ import { keymap, ViewPlugin, type Command } from '@codemirror/view'
 import { findDrawnBlock, stepOver, writeBeside } from '../live-preview/index.ts'
 import { enterFromBeside, pageIntoTable, pageOf, walkIntoCell } from './cell-editing.ts'
 import { findTableAt } from './find-tables.ts'
-import { foundInCell, isTypingInText } from './found-in-cell.ts'
+import { foundInCell, isTypingInText, typesInText } from './found-in-cell.ts'
 import { tableDecorationsField } from './table-decorations.ts'
 import { parseTableAlignments, splitTableRow } from './table-model.ts'
 
@@ -23,7 +23,8 @@ function besideTable(state: EditorState, position: number, text: string): [befor
     ({ from, to }) => from === position || to <= position,
   )
   const table = drawn && findTableAt(doc, drawn.from)
-  if (!table) return null
+  // With Vim keys, a dead key may begin a command, which writes nothing.
+  if (!table || (!text && state.facet(typesInText).length)) return null
   const { from, to, prefixes, startLine, separatorLine, endLine } = table
   if (position === from) return ['', '\n']
   if (position > to) {
