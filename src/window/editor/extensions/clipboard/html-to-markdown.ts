@@ -122,12 +122,15 @@ function convertPre(element: HTMLElement): string {
   return markdownBlock(`${fence}${language}\n${text.replace(/^/gm, codeLine)}\n${fence}`)
 }
 
-function convertCode(element: HTMLElement): string {
-  const text = element.textContent.replace(/\r\n?|\n/g, ' ')
-  if (!text) return ''
+export function inlineCode(text: string): string {
   const fence = backticksAround(text)
   const space = /^`|`$|^ .* $/.test(text) ? ' ' : ''
   return fence + space + text + space + fence
+}
+
+function convertCode(element: HTMLElement): string {
+  const text = element.textContent.replace(/\r\n?|\n/g, ' ')
+  return text && inlineCode(text)
 }
 
 function convertImage(element: HTMLElement): string {
