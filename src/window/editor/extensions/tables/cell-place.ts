@@ -94,7 +94,7 @@ export const elementOf = (view: EditorView, { tableFrom, row, column }: Selected
 
 /** Puts the editor's own selection to a place without leaving a step in the undo history. */
 export const selectInText = (view: EditorView, { anchor, head }: { anchor: number; head?: number }) =>
-  view.dispatch({ selection: { anchor, head }, annotations: Transaction.addToHistory.of(false) })
+  view.dispatch({ selection: { anchor, head }, userEvent: 'table', annotations: Transaction.addToHistory.of(false) })
 
 /**
  * Leads from a table to its end. Lines that are inserted in a cell would tear its row, and the cells of a note that is

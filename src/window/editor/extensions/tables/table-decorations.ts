@@ -76,15 +76,20 @@ export const tableDecorationsField = StateField.define<TableLayer>({
   create: (state) => drawTables(state),
   update(layer, transaction) {
     const { state, startState, changes, docChanged } = transaction
-    const { decorations, isWritten } = layer
+    const { decorations } = layer
+    // Whoever goes into a cell has left what they typed, even if the editor's own cursor is still at its end.
+    const isWritten = layer.isWritten && !transaction.isUserEvent('table')
     if (isLivePreviewHeld(state) && !isOwnEdit(transaction)) {
-      return docChanged ? { decorations: decorations.map(changes), isWritten } : layer
+      return { decorations: decorations.map(changes), isWritten }
     }
     const isNew = releasesLivePreviewHold([transaction]) || state.readOnly !== startState.readOnly
     const isParsed = transaction.effects.some((effect) => effect.is(documentParsed))
-    if (!docChanged && !isNew && !isParsed && !(isWritten && transaction.selection)) return layer
+    if (!docChanged && !isNew && !isParsed && !(layer.isWritten && transaction.selection)) return layer
     const event = transaction.annotation(Transaction.userEvent) ?? ''
-    const mayBeWritten = docChanged ? /^(?:input(?:\.type.*)?|delete.*)$/.test(event) : isWritten
+    // A table that a command inserts is shown at once.
+    const mayBeWritten = isWritten
+      ? !isOwnEdit(transaction) && event !== 'input.complete'
+      : /^(?:input(?:\.type.*)?|delete.*)$/.test(event)
     return drawTables(state, drawnTables(decorations, changes, isNew), mayBeWritten)
   },
   provide: (field) => EditorView.decorations.from(field, ({ decorations }) => decorations),

@@ -489,6 +489,7 @@ test.each([
   [`${row}\n`, [], 'x y', `x y|\n${row}\n`],
   [row, ['Control+End'], 'x\ny', `${row}\n\nx\ny|`],
   [`${row}\n`, ['Control+End'], '| 1 |\n', `${row}\n| 1 |\n|`],
+  [`${row}\n`, ['Control+End'], '| 1 |\n|  |', `${row}\n| 1 |\n|  ||`],
   [`b\n\n${row}`, ['End'], 'x', `bx|\n\n${row}`],
 ])('pasting beside a table: %j %j %j', async (note, keys, words, expected) => {
   await open(note)
@@ -514,13 +515,18 @@ test.each([
   expect(await text()).toBe(expected)
 })
 
-test('a click selects a cell, and a double click its word', async () => {
+test('a click selects a cell, and a double click its word, and Enter leads into a row typed below', async () => {
   await open('| one two |\n| - |\n')
   await cell(0, 0).click({ position: { x: 20, y: 15 } })
   expect(await shown()).toEqual(['[<one two>]'])
   await press('Escape')
   await cell(0, 0).dblclick({ position: { x: 20, y: 15 } })
   expect(await shown()).toEqual(['[<one> two]'])
+  await press('Escape')
+  await type('| 3 |')
+  await cell(0, 0).click()
+  await press('Enter')
+  expect(await shown()).toEqual(['one two', '[<3>]'])
 })
 
 test.each<[string, place: [side: 'right' | 'bottom', distance: number], expected: string]>([
