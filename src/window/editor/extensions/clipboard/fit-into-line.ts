@@ -47,7 +47,9 @@ export function fitIntoLine({ doc }: EditorState, from: number, to: number, page
   const text =
     items.replace(/\n(?!\n|$)/g, `\n${margin}`).replace(/\n(?=\n)/g, `\n${margin.trimEnd()}`) +
     (isBlock && isBeforeWords ? blankLine + margin : end && end + margin)
-  if (isBlock && isBehindWords) return { from, to, insert: (joinsList ? '\n' : blankLine) + margin + text }
+  // Right behind a task's box, the marks of a block would be its words.
+  if (isBlock && (isBehindWords || (!isList && marker.includes('['))))
+    return { from, to, insert: (joinsList ? '\n' : blankLine) + margin + text }
   // The new items replace the empty one.
   return joinsList ? { from: line.from + indent.length, to, insert: text } : { from, to, insert: text }
 }
