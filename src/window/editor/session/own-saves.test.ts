@@ -12,6 +12,7 @@ test('saves from before the text became another one are forgotten, and keep no n
 
 test.each([
   ['Day\n', 'Day\n- [ ] heron', 'Day\n- [ ] ibis'],
+  ['Day\n', 'Day\n- [ ] Call i', 'Day\n- [ ] Call heron'],
   ['Day\n', 'Day\n- [ ] 🥛', 'Day\n- [ ] 🥚'],
   ['- [ ] heron', '- [x] heron ✅ 2030-01-02', '- [ ] heron\n- [ ] ibis 📅 2030-01-02'],
 ])('after %j became %j, who writes %j has not read that', (before, now, theirs) => {

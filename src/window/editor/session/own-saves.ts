@@ -42,7 +42,7 @@ function knowsNewer(theirs: string, newer: string, older: string, undo: ChangeSe
     now.flatMap(({ words }) => words.filter((word) => /[^-+*#>|[\]📅]/u.test(word))),
     older,
   )
-  if (known !== null) return known >= 0.5
+  if (known !== null) return known > 0.5
   const [pairs, removed] = [now.flatMap((one) => one.pairs), before.flatMap((one) => [...one.words, ...one.pairs])]
   return (shareOf(pairs, older) ?? 0) > (shareOf(removed, newer) ?? 0)
 }
