@@ -20,19 +20,22 @@ export function followCell(container: HTMLElement, view: EditorView, update: () 
   const before = grid.texts
   const place = placeOf(active)
   const typed = typedIn(active)
+  let follow = () => {}
+  // This comes before the focus is led back from nothing, which would be to the text.
+  queueMicrotask(() => follow())
   update()
   const wanted = active.isConnected ? placeOf(active) : place
   const isSame = before[place.row]!.every((text, column) => text === grid.texts[wanted.row]?.[column])
   const { row, column } = typed && !isSame ? findCell(before, place, grid.texts, wanted) : wanted
   if (active.isConnected && row === wanted.row && column === wanted.column) return
-  queueMicrotask(() => {
+  follow = () => {
     // A command may have led the cursor elsewhere.
     if (document.activeElement !== document.body && document.activeElement !== active) return
     const start = tableStart(view, container)
     focusCell(view, start, row, column)
     const cell = cellAt(view, start, row, column)
     if (typed && cell && cell === document.activeElement) typeOn(cell, typed)
-  })
+  }
 }
 
 /**

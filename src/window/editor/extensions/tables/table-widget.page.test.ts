@@ -235,6 +235,12 @@ test('typing goes on in its cell when another program changes the table', async 
       })
     }, changes)
   await open('| a | b |\n| - | - |\n| x | 1 |\n| Sink | 2 |')
+  // The program leads a lost focus back to the text.
+  await bench.run((view) =>
+    view.dom.addEventListener('focusout', ({ relatedTarget }) => {
+      if (!relatedTarget) queueMicrotask(() => document.activeElement === document.body && view.focus())
+    }),
+  )
   await cell(2, 0).click()
   await press('End')
   await type(' with ')
