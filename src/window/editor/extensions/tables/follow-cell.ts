@@ -30,10 +30,10 @@ export function followCell(container: HTMLElement, view: EditorView, update: () 
   if (active.isConnected && row === wanted.row && column === wanted.column) return
   follow = () => {
     // A command may have led the cursor elsewhere.
-    if (document.activeElement !== document.body && document.activeElement !== active) return
     const start = tableStart(view, container)
-    focusCell(view, start, row, column)
     const cell = cellAt(view, start, row, column)
+    if (![document.body, active, cell].includes(document.activeElement as HTMLElement)) return
+    focusCell(view, start, row, column)
     if (typed && cell && cell === document.activeElement) typeOn(cell, typed)
   }
 }

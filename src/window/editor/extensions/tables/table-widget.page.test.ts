@@ -83,6 +83,18 @@ describe('writing in cells', () => {
     expect(await text()).toBe(`x\n\n${table}\n\nnext`)
   })
 
+  test('goes on behind the words when the table gets or loses a column', async () => {
+    await open('| a | b |\n| - | - |\n| c | d |\n')
+    await press('Control+End')
+    await type('| 1 | 2 | 3 |')
+    await press('ArrowUp')
+    await type('x')
+    await bench.page.getByLabel('Delete last column').click()
+    await press('Control+z')
+    await type('y')
+    expect(await text()).toBe('| a | b |\n| - | - |\n| cxy | d |\n| 1 | 2 | 3 |')
+  })
+
   test('keeps what was typed when a key leads to the end of the note', async () => {
     await open(`x\n\n${table}\n\ny`)
     await cell(1, 1).click()
