@@ -45,13 +45,14 @@ test('a note is made of each built-in template', async () => {
   await save('Long trip')
   // Many people double-click everything. Neither the next template nor a part of the next step is pressed.
   const slowly = { delay: 100 }
-  const longTrip = yorv.page.getByRole('row', { name: 'Long trip' })
-  await longTrip.getByRole('button', { name: 'Delete template' }).dblclick(slowly)
-  await yorv.page.getByText('8 templates available').waitFor()
   await yorv.page.getByRole('row', { name: 'Decision Log' }).dblclick(slowly)
   await yorv.type('Oak')
   expect(await yorv.page.getByRole('textbox', { name: 'Note Title' }).inputValue()).toBe('Oak')
-  await yorv.press('Escape', 'Escape')
+  await yorv.press('Escape')
+  const longTrip = yorv.page.getByRole('row', { name: 'Long trip' })
+  await longTrip.getByRole('button', { name: 'Delete template' }).dblclick(slowly)
+  await yorv.page.getByText('8 templates available').waitFor()
+  await yorv.press('Escape')
 
   const date = new Date().toLocaleDateString('en-CA')
   const headings: [template: string, heading: (title: string) => string][] = [
