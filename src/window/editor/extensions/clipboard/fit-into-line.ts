@@ -16,7 +16,7 @@ export interface PageText {
  * with a word of it.
  */
 export const asWords = ({ markdown, isSentence }: PageText): string =>
-  isSentence ? markdown : markdown.replace(/^(?:(?:-|\d+\.) (?:\[[ x]\] )?|#{1,6} |> )/, '')
+  isSentence ? markdown : markdown.replace(/(?<=^ ?)(?:(?:-|\d+\.) (?:\[[ x]\] )?|#{1,6} |> )/, '')
 
 /**
  * Returns the change that inserts a page's Markdown into the note. Blocks get their own lines, and stay within the list
