@@ -21,11 +21,15 @@ const applyTo = (text: string, changes: ChangeSet): string => {
 /** More of them are taken as one. */
 const MOST_SAVES = 30
 
+const openTasks = (text: string) => text.split('[ ]').length
+
 /** Whether this part only ticks a task that another text no longer has. Its author may have known of the tick or not. */
 function isTickOfGoneTask(theirs: string, text: string, from: number, to: number): boolean {
+  if (!/^(?:x|✅ [\d-]+)$/.test(text.slice(from, to).trim())) return false
   const line = text.slice(text.lastIndexOf('\n', from - 1) + 1)
   const task = /.*?\[x(\].*?)(?: ✅|$)/my.exec(line)?.[1]
-  return task !== undefined && /^(?:x|✅ [\d-]+)$/.test(text.slice(from, to).trim()) && !theirs.includes(task)
+  // A task that only has other words now is still open there.
+  return task !== undefined && !theirs.includes(task) && openTasks(theirs) <= openTasks(text)
 }
 
 /** Whether these changes tell anything of what the author of another text has read. */

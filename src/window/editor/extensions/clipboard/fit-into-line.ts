@@ -42,7 +42,8 @@ export function fitIntoLine({ doc }: EditorState, from: number, to: number, page
   const joinsList = isList && marker !== ''
   const margin = joinsList ? indent : indent + ' '.repeat(marker.replace(/\[.\]\s$/, '').length)
   const blankLine = `\n${margin.trimEnd()}\n`
-  const rest = joinsList ? `\n${indent}${marker}` : blankLine + margin
+  // In front of an item's words, the list takes its mark. Below other text, a number would be part of that.
+  const rest = joinsList && !isBehindWords && !/\d/.test(marker) ? `\n${indent}${marker}` : blankLine + margin
   // In a list of tasks, each new item becomes a task.
   const items = joinsList && marker.includes('[') ? markdown.replace(/^- (?!\[[ x]\] )/gm, '- [ ] ') : markdown
   const text =

@@ -24,7 +24,8 @@ function besideTable(state: EditorState, position: number, text: string): [befor
   )
   const table = drawn && findTableAt(doc, drawn.from)
   if (!table) {
-    // A pasted table must not take in the rest of the line, or the text right below it.
+    // A pasted table must not take in the rest of the line, or the text right below it. A new state parses only the
+    // change; a new document alone would be parsed as a whole.
     const end = position + text.trimEnd().length
     const isTable = /\n.*\|\n?$/.test(text)
     const pasted = isTable && findTableAt(state.update({ changes: { from: position, insert: text } }).state.doc, end)
