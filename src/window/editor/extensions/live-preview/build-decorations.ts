@@ -1,11 +1,6 @@
 import { Decoration, type EditorView } from '@codemirror/view'
 import { parsedDocument, type TextRange } from '#editor/dialect/index.ts'
-import {
-  decorateCodeBodyLine,
-  decorateCodeFenceLine,
-  decorateIndentedCodeLine,
-  isDiagram,
-} from '../code-blocks/code-lines.ts'
+import { decorateCodeBodyLine, decorateCodeFenceLine, decorateIndentedCodeLine } from '../code-blocks/code-lines.ts'
 import { decorateSetextHeadingLine, isUnderlineBegun } from '../headings/headings.ts'
 import { decorateInlineSyntax } from '../inline/decorate-inline-syntax.ts'
 import { ImageWidget } from '../inline/image-widget.ts'
@@ -80,9 +75,7 @@ function clipped(windows: readonly LineWindow[], { from, to }: TextRange, view: 
 /** What the lines above a window have opened. */
 function stateBefore(window: LineWindow, blocks: BlockAnalysis, view: EditorView): BlockScanState {
   const state: BlockScanState = {
-    inCodeBlock: false,
-    inMermaidBlock: false,
-    codeLineNumbers: false,
+    code: null,
     codeLineNumber: 1,
     inCallout: false,
     calloutType: '',
@@ -90,9 +83,7 @@ function stateBefore(window: LineWindow, blocks: BlockAnalysis, view: EditorView
   }
   const code = findCodeBlockForRange(blocks.codeBlocks, { from: window.from, to: window.from, empty: true })
   if (code && code.openFrom < window.from) {
-    state.inCodeBlock = true
-    state.inMermaidBlock = isDiagram(code)
-    state.codeLineNumbers = code.info.lineNumbers
+    state.code = code
     state.codeLineNumber = code.info.startLine + window.firstLine - view.state.doc.lineAt(code.openFrom).number - 1
   }
   for (const { from, to, type, depth } of blocks.callouts) {
