@@ -153,6 +153,9 @@ test('what is typed after a click on a page is for the page, whatever loads or i
   await clickFrame()
   await yorv.type('At once')
   await typeInPage('Drawn', 'heron')
+  // The page may have a use for this key.
+  await yorv.press('Control+o')
+  await typeInPage('Drawn', 'egret')
 
   await yorv.openNote('Loaded', 'Loaded')
   await clickFrame()
