@@ -15,8 +15,12 @@ const harmless = /^(?:[^<>]|<\/?(?:b|br|code|del|em|hr|i|ins|kbd|mark|p|s|small|
 export const sanitizeHtml = (html: string): string =>
   html.length < 1000 && harmless.test(html) ? html : DOMPurify.sanitize(html, noteHtml)
 
-/** For other programs, which need the checkboxes that a note's own page leaves out. */
-export const sanitizeCopiedHtml = (html: string): string => DOMPurify.sanitize(html)
+/**
+ * For other programs, which need the checkboxes that a note's own page leaves out. Beside a comment, a line that names a
+ * tag would be taken for an attack, and dropped.
+ */
+export const sanitizeCopiedHtml = (html: string): string =>
+  DOMPurify.sanitize(html.replace(/<!--(?:(?!-->)[^])*(?:-->|$)/g, ''))
 
 /** A slide is an SVG with the note's text inside, which may have checkboxes. */
 const slideHtml: Config = {
