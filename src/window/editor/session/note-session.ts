@@ -167,7 +167,14 @@ export class NoteSession extends OpenFile<NoteSessionPorts> {
     // If the user has undone all changes, there is nothing to protect but what was saved just now.
     if (mine === old) {
       const joined = canJoin && performance.now() - this.#typedAt < READ_AFTER ? this.#joinUnread(next.text) : null
+      const read = canJoin && joined === null ? this.#ownSaves.baseOf(next.text, old) : old
       return () => {
+        const both = read === old || isCorrection(read, next.text, old) ? null : joinTyping(read, next.text, old)
+        if (both !== null) {
+          // Ctrl+Z brings back what its author has not read.
+          this.#merge(current, new StoredText(both), null)
+          undoableEdits.add(current.version, 'change')
+        }
         this.#merge(current, next, joined)
         if (joined === null) return
         // Whoever takes the words away once more has read them.
