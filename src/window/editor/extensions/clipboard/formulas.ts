@@ -12,17 +12,17 @@ function textToTex(text: string): string {
 
 /** A single sign such as “∑” stays without brackets, since they would put its limits beside it. */
 const group = (base: string) => (base.length > 1 ? `{${base}}` : base)
-const withLimits = (base: string, below: string, above?: string) =>
-  `${group(base)}_{${below}}${above ? `^{${above}}` : ''}`
+const withLimits = (base = '', below = '', above?: string) => `${group(base)}_{${below}}${above ? `^{${above}}` : ''}`
 
+/** The end of a selection can leave out any of their parts. */
 const elements: Record<string, (...parts: string[]) => string> = {
   annotation: () => '',
   'annotation-xml': () => '',
-  mfrac: (over, under) => `\\frac{${over}}{${under}}`,
+  mfrac: (over = '', under = '') => `\\frac{${over}}{${under}}`,
   msqrt: (...parts) => `\\sqrt{${parts.join('')}}`,
-  mroot: (base, root) => `\\sqrt[${root}]{${base}}`,
-  mover: (base, above) => `\\overset{${above}}{${base}}`,
-  msup: (base, above) => `${group(base)}^{${above}}`,
+  mroot: (base = '', root = '') => `\\sqrt[${root}]{${base}}`,
+  mover: (base = '', above = '') => `\\overset{${above}}{${base}}`,
+  msup: (base = '', above = '') => `${group(base)}^{${above}}`,
   msub: withLimits,
   munder: withLimits,
   msubsup: withLimits,
