@@ -19,8 +19,7 @@ export const sanitizeHtml = (html: string): string =>
  * For other programs, which need the checkboxes that a note's own page leaves out. Beside a comment, a line that names a
  * tag would be taken for an attack, and dropped.
  */
-export const sanitizeCopiedHtml = (html: string): string =>
-  DOMPurify.sanitize(html.replace(/<!--(?:(?!-->)[^])*(?:-->|$)/g, ''))
+export const sanitizeCopiedHtml = (html: string): string => DOMPurify.sanitize(html.replace(/<!--[^]*?(?:-->|$)/g, ''))
 
 /** A slide is an SVG with the note's text inside, which may have checkboxes. */
 const slideHtml: Config = {
