@@ -223,7 +223,7 @@ describe('writing in cells', () => {
         [words, html] as const,
       )
     await cell(1, 1).click()
-    await paste('x\r\ny')
+    await paste('x\r\ny\r\n')
     expect(await text()).toBe('|a|b|\n|:--|--:|\n| **1** | x<br>y |')
     await paste(' m2', ' m<sup>2</sup>')
     expect(await text()).toBe('|a|b|\n|:--|--:|\n| **1** | x<br>y m<sup>2</sup> |')
