@@ -10,6 +10,9 @@ import { createChannels } from '../channels/index.ts'
 import { createAssetHandler } from './assets.ts'
 import { startPageServer, type PageServer } from './server.ts'
 
+/** No disk takes the name that it would have as a protected file. */
+const LONGEST = `${'x'.repeat(251)}.png`
+
 let folder: string
 let vault: string | null
 let server: PageServer
@@ -54,6 +57,7 @@ beforeAll(async () => {
     'vault/Images/My Pic.png': 'picture',
     'vault/Attachments/photo.png': 'first',
     'vault/images/photo.png': 'second',
+    [`vault/images/${LONGEST}`]: 'long',
     'vault/drawing.svg': '<svg onload="steal()"/>',
     'vault/.svg': '<svg onload="steal()"/>',
     'vault/..dots.png': 'dots',
@@ -201,6 +205,7 @@ describe('files of the vault', () => {
   test.each<[string, number, string, string?]>([
     ['Images/My%20Pic.png?v=2', 200, 'picture', 'image/png'],
     ['photo.png', 200, 'first', 'image/png'],
+    [LONGEST, 200, 'long', 'image/png'],
     ['..dots.png', 200, 'dots', 'image/png'],
     ['empty.mp3', 200, '', 'audio/mpeg'],
     ['Open/boat.png', 200, '0123456789', 'image/png'],
