@@ -33,7 +33,7 @@ const longestPost = 100_000
 export function takePictures(markdown: string): { text: string; pictures: { at: number; source: string }[] } {
   const pictures: { at: number; source: string }[] = []
   let text = ''
-  for (const [index, part] of markdown.split(pictureMark).entries()) {
+  for (const [index, part] of markdown.split(/\uFFFC(data:[^\uFFFC]+)\uFFFC/).entries()) {
     if (index % 2) pictures.push({ at: text.length, source: part })
     else text += part
   }
