@@ -14,6 +14,7 @@ test.each([
   ['ArrowUp', `${table}\n\nx^\ny`, `x^\n\n${table}\n\ny`],
   ['ArrowUp', `${table}\n\nx^`, `x^\n\n${table}`],
   ['ArrowDown', `- w\n- x^\n\n${table}\n`, `- w\n\n${table}\n\n- x^\n`],
+  ['ArrowDown', `xy^\n${table}`, `${table}\n\nxy^`],
   ['ArrowDown', `${table}\n^\nx`, `${table}\n^\nx`],
   ['ArrowUp', '---\na: 1\n---\nx^', '---\na: 1\n---\nx^'],
 ])('Alt+%s turns %j into %j', async (key, before, after) => {
