@@ -235,6 +235,7 @@ test.each([
   ['- a|\n- b', 'Home Shift+ArrowDown Shift+ArrowUp x', '- x|a\n- b'],
   ['a b|\n- [ ] c', 'Shift+ArrowDown Control+x', 'a b|c'],
   ['- [ ] a|\n- b', 'Home Shift+ArrowDown Control+x Control+v x', '- [ ] a\n- x|b'],
+  ['> a\n|\n> b', 'Control+x Control+v x', '> a\n\n> x|b'],
   ['- b|', 'Home ArrowLeft x', '-x| b'],
   ['a|\n- b', 'Shift+ArrowRight x', 'ax|- b'],
   ['- [ ] a|\n- [ ] b', 'Delete x', '- [ ] ax|b'],

@@ -96,7 +96,10 @@ const doubleClick = EditorView.mouseSelectionStyle.of((view, press) => {
       const word = isDragged ? wordUnder(view, event) : start
       if (extend) return before.replaceRange(before.main.extend(word.from, word.to))
       const [from, to] = [Math.min(start.from, word.from), Math.max(start.to, word.to)]
-      const range = word.from < start.from ? EditorSelection.range(to, from) : EditorSelection.range(from, to)
+      // Shift and an arrow key add to a single word on either side.
+      const ahead =
+        word.from > start.from ? EditorSelection.range(from, to) : EditorSelection.undirectionalRange(from, to)
+      const range = word.from < start.from ? EditorSelection.range(to, from) : ahead
       return multiple ? before.addRange(range) : EditorSelection.create([range])
     },
   }
