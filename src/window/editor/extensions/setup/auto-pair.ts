@@ -30,7 +30,9 @@ const mapPending = (state: EditorState, changes: ChangeDesc, isKept = (_pair: Pe
     .filter(isKept)
     .map((pair) => ({ ...pair, position: changes.mapPos(pair.position, 1) }))
 
-const secondMarks = ({ selection }: EditorState) => selection.ranges.map(({ to }) => ({ from: to, to: to + 1 }))
+/** Backticks are typed up to three times. */
+const secondMarks = ({ doc, selection }: EditorState) =>
+  selection.ranges.map(({ to }) => ({ from: to, to: to + /^(?:`+|.)/.exec(doc.sliceString(to, to + 3))![0].length }))
 
 /** If the user then writes over these words, the mark was meant as a sign of the new ones, and the second one goes. */
 const replaceWrapped = EditorState.transactionFilter.of((transaction) => {

@@ -223,8 +223,11 @@ describe('writing in cells', () => {
         [words, html] as const,
       )
     await cell(1, 1).click()
-    await paste('x\r\ny\r\n')
+    await paste('y\r\n')
+    await press('Home')
+    await paste('x\r\n')
     expect(await text()).toBe('|a|b|\n|:--|--:|\n| **1** | x<br>y |')
+    await press('End')
     await paste(' m2', ' m<sup>2</sup>')
     expect(await text()).toBe('|a|b|\n|:--|--:|\n| **1** | x<br>y m<sup>2</sup> |')
     await press('Control+z')
