@@ -1,6 +1,6 @@
 import { Prec, type Extension } from '@codemirror/state'
 import { EditorView, keymap, type KeyBinding } from '@codemirror/view'
-import { deleteEmptyMarkPair, endMarkedWord, markPairsField } from '../setup/mark-pairs.ts'
+import { deleteEmptyMarkPair, endMarkedWord, markPairsField, passClosingMark } from '../setup/mark-pairs.ts'
 import { insertHorizontalRule, setHeadingLevel, toggleLinePrefix } from './line-commands.ts'
 import { insertMarkdownLink } from './link-commands.ts'
 import { moveLines } from './move-lines.ts'
@@ -37,7 +37,13 @@ export const formatKeymap: Extension = [
   followHeldKeys,
   keymap.of(formatKeys.map(once)),
   // This has to run before the commands that delete a single character or a pair, which would turn "****" into italics.
-  Prec.highest(keymap.of([{ key: 'Backspace', run: deleteEmptyMarkPair }])),
+  Prec.highest(
+    keymap.of([
+      { key: 'Backspace', run: deleteEmptyMarkPair(/^.$/u) },
+      { key: 'Mod-Backspace', mac: 'Alt-Backspace', run: deleteEmptyMarkPair(/^[\p{L}\p{M}\p{N}_]*\s*$/u) },
+      { key: 'ArrowRight', run: passClosingMark },
+    ]),
+  ),
 ]
 
 /** Takes keys by the editor's names for them. An empty text means the default keys. */
