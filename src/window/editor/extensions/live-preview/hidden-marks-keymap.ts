@@ -78,8 +78,8 @@ const deleteVisible =
   }
 
 /**
- * Deletes only the blanks between the cursor and hidden marks. The editor's own keys for words would take the marks for a
- * word.
+ * Deletes only the blanks and signs between the cursor and hidden marks. The editor's own keys for words would take the
+ * marks along.
  */
 const deleteBlanks =
   (forward: boolean): Command =>
@@ -88,13 +88,14 @@ const deleteBlanks =
     const { main, ranges } = state.selection
     if (state.readOnly || ranges.length > 1 || !main.empty) return false
     const line = state.doc.lineAt(main.head)
-    const text = line.text.slice(...(forward ? [main.head - line.from] : [0, main.head - line.from]))
-    const blanks = text.length - (forward ? text.trimStart() : text.trimEnd()).length
-    const edge = forward ? main.head + blanks : main.head - blanks
-    const { opening, closing } = marksBetween(view, edge, edge)
-    const isAtMarks = forward ? [...opening.values()].includes(edge) : closing.has(edge)
-    if (!blanks || !isAtMarks) return false
-    const changes = { from: Math.min(edge, main.head), to: Math.max(edge, main.head) }
+    const { opening, closing } = marksBetween(view, line.from, line.to)
+    const edges = forward
+      ? [...opening.values()].filter((start) => start > main.head)
+      : [...closing.keys()].filter((end) => end < main.head)
+    if (!edges.length) return false
+    const changes = forward ? { from: main.head, to: Math.min(...edges) } : { from: Math.max(...edges), to: main.head }
+    const isOnlySigns = forward ? /^\s*[^\p{L}\p{M}\p{N}_\s]*$/u : /^[^\p{L}\p{M}\p{N}_\s]*\s*$/u
+    if (!isOnlySigns.test(state.sliceDoc(changes.from, changes.to))) return false
     view.dispatch({ changes, scrollIntoView: true, userEvent: forward ? 'delete.forward' : 'delete.backward' })
     return true
   }

@@ -171,7 +171,9 @@ describe('syntax', () => {
     ['a **b** |', 'Backspace', 'a **b**|'],
     ['a **[[x]]**|', 'End', 'a **[[x]]**|'],
     ['a **b** |', 'Control+Backspace', 'a **b**|'],
+    ['a [b](u), |', 'Control+Backspace', 'a [b](u)|'],
     ['a| **b c**', 'Control+Delete', 'a|**b c**'],
+    ['a| (**b c**)', 'Control+Delete', 'a|**b c**)'],
     ['a **[b c](u)**|', 'Shift+ArrowLeft x', 'a **[b x|](u)**'],
     ['a [two words](u)|', 'Control+Shift+ArrowLeft x', 'a [two x|](u)'],
   ])('in %j %s works on what is seen', async (text, keys, left) => {
