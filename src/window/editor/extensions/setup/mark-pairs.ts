@@ -89,12 +89,14 @@ function removeMarks(view: EditorView, pair: MarkPair): void {
  */
 const nextWord = (words: string) => /(?!\p{P})[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}](?=\p{P}*$)/u.exec(words)?.[0] ?? ''
 
-function stepBehind(view: EditorView, { marker, from, to }: MarkPair): void {
+function stepBehind(view: EditorView, { marker, from, to, given }: MarkPair): void {
   const end = to + marker.length
   const { doc } = view.state
   const content = doc.sliceString(from, to)
   // Emphasis can't end with a space. The user typed this space for the next word.
-  const words = isLiteral(marker) ? content : content.trimEnd()
+  // Behind corrected code, the sentence goes on.
+  const code = given && marker === '`' ? content.replace(/[,.:;?!]$/, '') : content
+  const words = isLiteral(marker) ? code : content.trimEnd()
   const start = from - marker.length
   const inner = isLiteral(marker)
     ? { from: 0, to: words.length }
