@@ -38,6 +38,7 @@ export interface SpellingOptions {
   /** The user's own words, one a line. */
   wordsFile: string
   file?: string
+  added?(): void
   log?(line: string): void
 }
 
@@ -48,6 +49,7 @@ const MOST_FAILURES = 3
 export function createSpelling({
   wordsFile,
   file = processFile('spelling'),
+  added,
   log = console.warn,
 }: SpellingOptions): Spelling {
   let child: ChildProcess | null = null
@@ -117,6 +119,7 @@ export function createSpelling({
       if (!own) return
       await mkdir(dirname(wordsFile), { recursive: true })
       await appendFile(wordsFile, `${own}\n`)
+      added?.()
       if (child) await ask('add-word', own)
     },
     stop() {
