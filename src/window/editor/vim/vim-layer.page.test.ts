@@ -49,6 +49,14 @@ test('thousands of replacements are one change, which can be undone', async () =
   expect((await bench.text()).replace('|', '')).toBe(text)
 })
 
+test('text that is pasted by Ctrl+Shift+V leaves normal mode on', async () => {
+  await bench.open('|ab', [['/tests/editor-bench/setups.ts', 'wholeEditor', { 'editor.vimMode': true }]])
+  // As in the window, the layer comes into an editor that is there.
+  await bench.run(() => window.bench.showAgain(0))
+  for (const keys of ['v', 'Control+c', 'Control+Shift+v', 'x']) await bench.page.keyboard.press(keys)
+  expect(await bench.text()).toBe('a|b')
+})
+
 test('the keys for a new note and the command palette stay with the window', async () => {
   await bench.open('|a\nb', [['/tests/editor-bench/setups.ts', 'wholeEditor', { 'editor.vimMode': true }]])
   await bench.page.evaluate(() =>

@@ -105,3 +105,20 @@ test('a failed save leaves no trace', async () => {
   await save(0, null)
   expect(await bench.text()).toBe('a|')
 })
+
+test('a text that is awaited also comes into a note that can only be read meanwhile', async () => {
+  await bench.open('a|', [
+    ['/tests/editor-bench/setups.ts', 'imagePasteEditor'],
+    ['extensions/setup/markdown-language.ts', 'markdownLanguageSupport'],
+    ['extensions/setup/access.ts', 'asReadOnly', true],
+  ])
+  await bench.page.evaluate(async () => {
+    const { awaitText } = await window.bench.load('extensions/awaited-text.ts')
+    await (awaitText as typeof import('../awaited-text.ts').awaitText)(window.bench.view, {
+      label: '',
+      from: 1,
+      to: 1,
+    })('b')
+  })
+  expect(await bench.text()).toBe('ab|')
+})

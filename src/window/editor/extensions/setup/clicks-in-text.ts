@@ -134,4 +134,9 @@ const middleClick = EditorView.mouseSelectionStyle.of((view, press) => {
   return null
 })
 
-export const clicksInText = [doubleClick, clickInCalloutTitle, clickBesideText, middleClick]
+/** Where a touchpad is only tapped, the browser tells of the cursor's new place after the paste. */
+const readCursor = EditorView.domEventObservers({
+  paste: () => void document.dispatchEvent(new Event('selectionchange')),
+})
+
+export const clicksInText = [doubleClick, clickInCalloutTitle, clickBesideText, middleClick, readCursor]

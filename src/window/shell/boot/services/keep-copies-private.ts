@@ -34,8 +34,11 @@ function follow(text: string): void {
  */
 export function keepCopiesPrivate(): void {
   for (const name of ['copy', 'cut', 'paste'] as const)
-    addEventListener(name, ({ clipboardData }) =>
-      follow(clipboardData?.getData('text/plain') || String(getSelection())),
+    addEventListener(
+      name,
+      ({ clipboardData }) => follow(clipboardData?.getData('text/plain') || String(getSelection())),
+      // The editor may stop it. What is copied is known only behind the editor.
+      name === 'paste',
     )
   onClipboardUse(follow)
   if (WINDOW_MODE === 'main') return
