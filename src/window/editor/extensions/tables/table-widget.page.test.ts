@@ -588,6 +588,10 @@ test('a click selects a cell, and a double click its word, and Enter leads into 
   await open(`| a | ${heading}|\n| - | - |\n| [b](${address}) one two | |\n`)
   await cell(1, 0).dblclick({ position: { x: 20, y: 12 } })
   await expect.poll(shown).toContain(`[[b](${address}) <one> two] `)
+  // A click on a link opens the cell, too.
+  await open('| [one](a) |\n| - |\n')
+  await cell(0, 0).dblclick({ position: { x: 10, y: 10 } })
+  await expect.poll(shown).toEqual(['[[<one>](a)]'])
   await open('| one two |\n| - |\n')
   await cell(0, 0).click({ position: { x: 20, y: 15 } })
   expect(await shown()).toEqual(['[<one two>]'])
