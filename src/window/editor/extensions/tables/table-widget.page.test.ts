@@ -589,9 +589,12 @@ test('a click selects a cell, and a double click its word, and Enter leads into 
   await cell(1, 0).dblclick({ position: { x: 20, y: 12 } })
   await expect.poll(shown).toContain(`[[b](${address}) <one> two] `)
   // A click on a link opens the cell, too.
-  await open('| [one](a) |\n| - |\n')
+  await open('| [one](a) b |\n| - |\n| [[two]] |\n')
   await cell(0, 0).dblclick({ position: { x: 10, y: 10 } })
-  await expect.poll(shown).toEqual(['[[<one>](a)]'])
+  await expect.poll(shown).toEqual(['[[<one>](a) b]', 'two'])
+  // A link alone is selected as a whole.
+  await cell(1, 0).dblclick({ position: { x: 10, y: 10 } })
+  await expect.poll(shown).toEqual(['one b', '[<[[two]]>]'])
   await open('| one two |\n| - |\n')
   await cell(0, 0).click({ position: { x: 20, y: 15 } })
   expect(await shown()).toEqual(['[<one two>]'])
