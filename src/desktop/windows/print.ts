@@ -12,19 +12,24 @@ export async function printPage(
   asset: AssetSource,
 ): Promise<{ success: boolean; error?: string }> {
   const page = await serveOnce(html)
-  const opened = windows.openForeign(page.address, preview, (session) => limitPage(session, page.address, asset))
+  let ready = () => {}
+  const isReady = new Promise<void>((resolve) => (ready = resolve))
+  const opened = windows.openForeign(page.address, preview, (session) => {
+    void limitPage(session, page.address, asset).then(ready)
+  })
   const { window } = opened
   try {
     return await new Promise((resolve) => {
       window.on('closed', () => resolve({ success: false, error: 'Print cancelled' }))
       window.on('load-failed', ({ text }) => resolve({ success: false, error: text }))
-      window.on('finished-loading', () => {
+      window.on('finished-loading', ready)
+      void isReady.then(() => {
         window.show()
         setTimeout(() => {
           // Resolves when the dialog has been closed; no browser reports whether by its button or by "Cancel".
           opened
             .page()!
-            .act("document.title = 'Print Preview'; window.print()")
+            .act("window.stop(); document.title = 'Print Preview'; window.print()")
             .then(
               () => resolve({ success: true }),
               (error: Error) => resolve({ success: false, error: error.message }),
