@@ -24,6 +24,7 @@ export async function printPage(
       window.on('load-failed', ({ text }) => resolve({ success: false, error: text }))
       window.on('finished-loading', ready)
       void isReady.then(() => {
+        if (window.isDestroyed()) return
         window.show()
         setTimeout(() => {
           // Resolves when the dialog has been closed; no browser reports whether by its button or by "Cancel".
